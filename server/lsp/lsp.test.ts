@@ -2,12 +2,12 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
-import { formatErrors } from "#server/lsp/diagnostic.ts"
+import { formatErrors, isError } from "#server/lsp/diagnostic.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 import { eventually, onMachine } from "#test/programs.ts"
-import { skipWithout } from "#test/skip.ts"
+import { createLink, skipWithout } from "#test/skip.ts"
 import type { Behaviour } from "#test/stand-in/language-server.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -167,6 +167,32 @@ it.live("waits for unresponsive servers concurrently, and leaves no process behi
     yield* eventually(() => !diary("start").some(runs))
   })
 )
+
+it.live("checks scripts with TypeScript's own server, which learns of files that others have written", () => {
+  const directory = folderWith({ "package-lock.json": "", "tsconfig.json": "{}", "数据.ts": "export const 数据 = 1" })
+  createLink(join(import.meta.dirname, "../../node_modules"), join(directory, "node_modules"))
+  const write = (name: string, text: string) =>
+    LSP.use((lsp) => {
+      writeFileSync(join(directory, name), text)
+      return Effect.andThen(lsp.touchFile(join(directory, name), "document"), lsp.diagnostics())
+    })
+  /** Repeats the write, because the server may still be starting, or be slow on a busy computer. */
+  const writeUntil = (name: string, text: string, expectedErrors: string) =>
+    eventually(() =>
+      Effect.map(write(name, text), (found) => {
+        const errors = Object.values(found).flat().filter(isError)
+        return errors.map(({ code }) => code).join() === expectedErrors
+      })
+    )
+  const main = 'import { 数据 } from "./数据"\nimport { 新 } from "./新"\nexport const 和: number = 数据 + 新\n'
+  return Effect.gen(function* () {
+    yield* writeUntil("main.ts", main, "2307")
+    writeFileSync(join(directory, "新.ts"), "export const 新 = 2")
+    yield* writeUntil("main.ts", main, "")
+    yield* writeUntil("数据.ts", "export const 数据 = '一'", "2322")
+    yield* writeUntil("数据.ts", "export const 数据 = 1", "")
+  }).pipe(onMachine(LSP.node, { directory, config: { lsp: true } }))
+})
 
 it.live("distinguishes a failed query from one without results", () => {
   const { run, write, path } = project({ tells: "push" })

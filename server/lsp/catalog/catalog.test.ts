@@ -92,6 +92,8 @@ it.live.each<[id: string, files: Files, machine: Omit<Machine, "directory">, com
     { packages, flags },
     'fetched --stdio {"tsserver":{"path":"./node_modules/typescript/lib/tsserver.js"}}'
   ],
+  ["typescript", { "node_modules/typescript/package.json": "{}" }, { flags }, "tsc --lsp --stdio"],
+  ["astro", { "node_modules/typescript/package.json": "{}" }, { packages }, undefined],
   ["eslint", { "node_modules/eslint.js": "" }, { packages }, undefined],
   ["biome", { "node_modules/biome/index.js": "" }, { packages }, undefined],
   ["biome", { "node_modules/@biomejs/biome/package.json": "{}" }, { packages }, "fetched lsp-proxy --stdio"],

@@ -37,6 +37,8 @@ import {
   razor,
   roslyn,
   roslynArguments,
+  tsserver,
+  typescript,
   unpackedClangd,
   xcodeSourceKit
 } from "#server/lsp/catalog/special.ts"
@@ -69,13 +71,9 @@ const start = (
     return program === undefined ? undefined : { command: [program, ...args], initialization }
   })
 
-/** These servers need the TypeScript version that the project has installed. */
-const withTypeScript =
-  (options: (tsserver: string) => JsonRecord): Lookup<JsonRecord> =>
-  (site) =>
-    Effect.map(projectModule("typescript/lib/tsserver.js")(site), (path) =>
-      path === undefined ? undefined : options(path)
-    )
+/** The server needs the TypeScript version that the project has installed. Version 7 has no `tsserver` for it. */
+const withTypeScript: Lookup<JsonRecord> = (site) =>
+  Effect.map(tsserver(site), (path) => (path === undefined ? undefined : { typescript: { tsdk: dirname(path) } }))
 
 const withPython: Lookup<JsonRecord> = (site) =>
   Effect.map(inVirtualEnvironment("python")(site), (pythonPath) => (pythonPath === undefined ? {} : { pythonPath }))
@@ -119,11 +117,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     extensions: scripts,
     root: NearestRoot(lockFiles, denoMarkers),
     runs: ["node_modules/typescript"],
-    launch: start(
-      alwaysFromNpm("typescript-language-server"),
-      stdio,
-      withTypeScript((path) => ({ tsserver: { path } }))
-    )
+    launch: typescript
   },
   vue: {
     extensions: ".vue",
@@ -237,11 +231,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     extensions: ".astro",
     root: packageRoot,
     runs: "anything",
-    launch: start(
-      fromNpm("astro-ls", "@astrojs/language-server"),
-      stdio,
-      withTypeScript((path) => ({ typescript: { tsdk: dirname(path) } }))
-    )
+    launch: start(fromNpm("astro-ls", "@astrojs/language-server"), stdio, withTypeScript)
   },
   jdtls: { extensions: ".java", root: javaRoot, runs: "anything", launch: jdtls },
   "kotlin-ls": {

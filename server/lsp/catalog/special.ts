@@ -1,10 +1,18 @@
 // Language servers that need more than a program and its arguments.
 
 import { mkdtemp } from "node:fs/promises"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { firstOf, type Launch, type Lookup } from "#server/lsp/catalog/definition.ts"
-import { fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
+import {
+  alwaysFromNpm,
+  fromRelease,
+  fromTool,
+  inProject,
+  onPath,
+  projectModule,
+  type Source
+} from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"
 import { probe } from "#server/lsp/program.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -12,6 +20,19 @@ import { Path } from "#server/runtime/global.ts"
 import { firstProgram } from "#server/runtime/process/which.ts"
 
 const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readDirectory(folder), () => []))
+
+export const tsserver = projectModule("typescript/lib/tsserver.js")
+
+/** From version 7 on, the project's compiler is a language server itself, and has no `tsserver` for the separate one. */
+export const typescript: Lookup<Launch> = Effect.fnUntraced(function* (site) {
+  const path = yield* tsserver(site)
+  if (path !== undefined) {
+    const server = yield* alwaysFromNpm("typescript-language-server")(site)
+    return server === undefined ? undefined : { command: [server, "--stdio"], initialization: { tsserver: { path } } }
+  }
+  const manifest = yield* projectModule("typescript/package.json")(site)
+  return manifest === undefined ? undefined : { command: [join(dirname(manifest), "bin/tsc"), "--lsp", "--stdio"] }
+})
 
 /** Newer versions of oxlint contain the language server. Older ones have a separate program for it. */
 export const oxlint: Lookup<Launch> = Effect.fnUntraced(function* (site) {

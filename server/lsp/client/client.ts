@@ -23,13 +23,17 @@ const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: 
   const connection = yield* connect(launch.command, root, launch.env)
   const files = new Map<string, OpenDocument>()
   const diagnostics = yield* makeDiagnostics(serverID, connection, files)
-  const { isIncremental, hasStaticPullDiagnostics, hasCompiler } = yield* initializeConnection(
+  const server = yield* initializeConnection(connection, root, launch.initialization)
+  const { isIncremental, staticPullDiagnostics, hasCompiler, watchesFiles } = server
+  if (staticPullDiagnostics) diagnostics.registerStatic(staticPullDiagnostics)
+  const unwatchedFolder = watchesFiles ? undefined : root
+  const documents = yield* makeDocuments({
     connection,
-    root,
-    launch.initialization
-  )
-  if (hasStaticPullDiagnostics) diagnostics.registerStatic()
-  const documents = yield* makeDocuments({ connection, files, isIncremental, forget: diagnostics.forget })
+    files,
+    isIncremental,
+    unwatchedFolder,
+    forget: diagnostics.forget
+  })
 
   const client: LSPClient = {
     request: connection.request,

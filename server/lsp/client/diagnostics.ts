@@ -86,6 +86,9 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
       : [...new Set([undefined, ...found.map(({ identifier }) => identifier || undefined)])]
   }
 
+  /** Whether a change of one file can change the diagnostics of another. */
+  const dependsOnOtherFiles = () => [...registrations.values()].some((one) => one["interFileDependencies"] === true)
+
   /** Returns undefined if the request fails or has no usable answer. */
   const requestReports = (
     method: string,
@@ -172,7 +175,10 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
     while (true) {
       const changesBefore = registrationChanges
       const outcome = yield* pull(wait.path, wait.mode)
-      if (outcome === "answered") return
+      if (outcome === "answered") {
+        if (dependsOnOtherFiles()) yield* checkOtherFiles(wait.path, (file) => pull(file, "document"))
+        return
+      }
       if (outcome === "outdated") continue
       const registered = waitUntil(() => registrationChanges > changesBefore)
       if (yield* Effect.raceFirst(Effect.as(waitForFreshPush(wait), true), Effect.as(registered, false))) return
@@ -188,15 +194,16 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
     }
   })
 
-  /**
-   * Also checks the other open files, which the change may have broken or fixed. The most recently opened ones come
-   * first.
-   */
   const waitForCompiler = Effect.fnUntraced(function* ({ path }: Wait) {
     yield* checkWithCompiler(path)
-    const others = [...files.keys()].filter((file) => file !== path).toReversed()
-    yield* Effect.forEach(others, checkWithCompiler).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
+    yield* checkOtherFiles(path, checkWithCompiler)
   })
+
+  /** Checks the files that the change may have broken or fixed. The most recently opened ones come first. */
+  const checkOtherFiles = <E>(path: string, check: (file: string) => Effect.Effect<unknown, E>) => {
+    const others = [...files.keys()].filter((file) => file !== path).toReversed()
+    return Effect.forEach(others, check).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
+  }
 
   /** Returns when the file's diagnostics are up to date, or after the mode's timeout. */
   const waitForDiagnostics = (wait: Wait) => {
@@ -212,7 +219,8 @@ export const makeDiagnostics = Effect.fnUntraced(function* (
   return {
     waitForDiagnostics,
     /** For servers that announce pull diagnostics in the handshake. */
-    registerStatic: () => register({ id: Symbol() }),
+    registerStatic: ({ interFileDependencies }: JsonRecord) =>
+      register({ id: Symbol(), registerOptions: { interFileDependencies } }),
     forget: (path: string) => [pushDiagnostics, pullDiagnostics, published].forEach((store) => store.delete(path)),
     all: (): readonly Report[] => [...pushDiagnostics, ...pullDiagnostics]
   }

@@ -29,10 +29,12 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
   readonly connection: Connection
   readonly files: Map<string, OpenDocument>
   readonly isIncremental: boolean
+  /** The folder whose changes the server doesn't notice itself. */
+  readonly unwatchedFolder: string | undefined
   /** Discards the diagnostics of a file whose text has changed. */
   readonly forget: (path: string) => void
 }) {
-  const { connection, files, isIncremental, forget } = input
+  const { connection, files, isIncremental, unwatchedFolder, forget } = input
   const fs = yield* FSUtil
   // Without the lock, two writers could both open the file, or the older text could arrive last.
   const locks = KeyedMutex.makeUnsafe<string>()
@@ -86,6 +88,8 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
     open: (path) => Effect.map(read(path), (present) => sendText(path, present)).pipe(locks.withLock(path)),
     refresh: (except) =>
       Effect.suspend(() => {
+        // Has the server read all files in it again when it next needs them.
+        if (unwatchedFolder !== undefined) notifyFileChange(unwatchedFolder, FileChange.created)
         const others = [...files.keys()].filter((path) => path !== except)
         return Effect.forEach(others, refreshFile, { concurrency: 8, discard: true })
       })

@@ -61,16 +61,15 @@ export const initializeConnection = Effect.fnUntraced(function* (
   // Some servers request their settings only after this notification.
   if (options !== undefined) connection.notify("workspace/didChangeConfiguration", { settings: options })
 
-  const {
-    textDocumentSync: sync,
-    diagnosticProvider,
-    executeCommandProvider
-  } = fieldsOf(fieldsOf(response)["capabilities"])
+  const { serverInfo, capabilities: offered } = fieldsOf(response)
+  const { textDocumentSync: sync, diagnosticProvider, executeCommandProvider } = fieldsOf(offered)
   const { commands } = fieldsOf(executeCommandProvider)
   return {
     isIncremental: (fieldsOf(sync)["change"] ?? sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL,
-    hasStaticPullDiagnostics: Boolean(diagnosticProvider),
-    hasCompiler: Array.isArray(commands) && commands.includes(compilerCommand)
+    staticPullDiagnostics: diagnosticProvider ? fieldsOf(diagnosticProvider) : undefined,
+    hasCompiler: Array.isArray(commands) && commands.includes(compilerCommand),
+    // On Linux, TypeScript 7 leaves this to the client.
+    watchesFiles: fieldsOf(serverInfo)["name"] !== "typescript"
   }
 })
 

@@ -16,10 +16,12 @@ const parent = folderWith({
   "app/keys/钥.pem": "",
   "app/.env": "",
   "app/-delete": "",
+  "app/links/a.tex": "",
   "other/b.tex": ""
 })
 const directory = join(parent, "app")
 createLink(join(parent, "other"), join(directory, "link"))
+createLink(join(directory, ".env"), join(directory, "links/b.tex"))
 
 async function judge(line: string, shell: string, cwd = directory, rules = defaultRules) {
   const instance = { directory: cwd, worktree: cwd } as Instance
@@ -64,6 +66,8 @@ describe("asks about what the agent may not see, though it changes nothing", () 
     "cd src && grep -r KEY ..",
     "diff keys src",
     "cat link/b.tex",
+    "cat link/*",
+    "cat links/*",
     "grep 论 ../other/b.tex"
   ])("%j", async (line) => {
     skipWithout("a Unix shell")

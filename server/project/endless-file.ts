@@ -4,6 +4,7 @@
 import { readdir, realpath, stat } from "node:fs/promises"
 import { devNull } from "node:os"
 import { dirname, join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { type Duration, Effect } from "effect"
 
 /** For all lists of a folder together. A home directory with thousands of repositories stays below it. */
@@ -42,8 +43,11 @@ async function search(folder: string, signal: AbortSignal) {
   for (let searched = 0; searched < folders.length && !signal.aborted;) {
     const batch = folders.slice(searched, searched + 64)
     searched += batch.length
+    const start = performance.now()
     const found = (await Promise.all(batch.map(searchFolder))).find((path) => path !== undefined)
     if (found !== undefined) return found
+    // The other program reads the same folders, and is seldom stuck. So this takes only a tenth of the time.
+    await sleep((performance.now() - start) * 9, undefined, { ref: false })
   }
   return undefined
 }

@@ -9,7 +9,7 @@ export const MAX_LINE_LENGTH = 2000
 export const MAX_BYTES = 50 * 1024
 export const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
 /** The lines of larger files aren't counted, unless the window is behind this place. */
-const maxCountedBytes = 256 * 1024 ** 2
+const maxCountedBytes = 32 * 1024 ** 2
 
 export interface LineWindow {
   readonly raw: readonly string[]

@@ -2,6 +2,7 @@
 
 import { appendFileSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -92,6 +93,9 @@ it.live("an edit tells the assistant once which other lines the user has changed
       await turn({ call: "read", with: { filePath } }, edit("讨论"))
       rewrite("新新讨论", "新讨论")
       assert.match(await turn(edit("结果")), /: line 5 is different/)
+      // Only the last versions can still be compared, so the database doesn't grow with each edit.
+      using database = new DatabaseSync(join(server.data, "kestrune.db"), { readOnly: true })
+      assert.lengthOf(database.prepare("SELECT 1 FROM known_file WHERE line_hashes IS NOT NULL").all(), 2)
     })
   })
 )

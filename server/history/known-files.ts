@@ -22,7 +22,7 @@ export interface Lines {
 export interface FileVersion {
   /** Any string that changes with the content. */
   readonly id: string
-  /** One for each line, which tell later where the file has changed. Absent for a large file. */
+  /** One for each line, which tell later where the file has changed. Absent for a large file and an old version. */
   readonly lineHashes?: readonly number[] | undefined
 }
 
@@ -106,6 +106,13 @@ function* make() {
     SELECT id, ${path}, ${messageID}, ${version}, ${Number(isWritten)}, ${JSON.stringify(lines)}
     FROM session WHERE id = ${sessionID}`
 
+  /** Those of a long text take as much room as the text. Within this answer, the version before it still counts. */
+  const forgetOldHashes = ({ sessionID, messageID }: FileCall, path: string) => db`
+    UPDATE known_file SET line_hashes = NULL
+    WHERE session_id = ${sessionID} AND path = ${path} AND message_id <> ${messageID} AND line_hashes IS NOT NULL
+      AND time_created < (SELECT max(time_created) FROM known_file
+        WHERE session_id = ${sessionID} AND path = ${path} AND message_id <> ${messageID})`
+
   return KnownFiles.of({
     recordRead: Effect.fnUntraced(
       function* (call, path, { id: version, lineHashes }, lines) {
@@ -121,6 +128,7 @@ function* make() {
           SELECT id, ${path}, ${messageID}, ${version}, 0, ${now}, ${toJSON(lineHashes)} FROM session WHERE id = ${sessionID}
             AND (${Number(isWhole)} OR NOT EXISTS
               (SELECT 1 FROM known_file WHERE session_id = ${sessionID} AND path = ${path}))`
+        yield* forgetOldHashes(call, path)
       },
       (work) => ignoreFailure(db.withTransaction(work))
     ),
@@ -133,6 +141,7 @@ function* make() {
           INSERT OR REPLACE INTO known_file
             (session_id, path, message_id, version, is_written, time_created, line_hashes)
           SELECT id, ${path}, ${messageID}, ${version}, 1, ${now}, ${toJSON(lineHashes)} FROM session WHERE id = ${sessionID}`
+        yield* forgetOldHashes(call, path)
         if (isWhole) yield* addLines(call, path, version, [{ first: 1 }], true)
       },
       (work) => ignoreFailure(db.withTransaction(work))

@@ -42,7 +42,7 @@ export const hashFiles = Effect.fnUntraced(function* (worktree: string, names: r
 const asLines = (names: readonly string[]) => encodeName(names.map((name) => `${name}\n`).join(""))
 
 const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions) =>
-  gitOutput(["cat-file", mode], { ...gitOptions, stdin: asLines(names) })
+  gitOutput(["cat-file", mode, "--buffer"], { ...gitOptions, stdin: asLines(names) })
 
 /** Computes the id that git gives to a content. Its length tells which hash the repository uses. */
 export async function blobIDOfChunks(

@@ -33,6 +33,12 @@ interface RefreshInput {
  */
 export const largeFileBytes = 2 * 1024 ** 2
 
+/**
+ * To compress a file, git needs 260 kB. The C library of Linux returns them to the system after each file, which takes
+ * ten times as long as the rest.
+ */
+const keepMemory = { MALLOC_TRIM_THRESHOLD_: "67108864" }
+
 interface UntrackedUsage {
   /** What the untracked files need. It may be less by now: they are only counted again once they might be too many. */
   readonly bytes: number
@@ -71,7 +77,11 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const updateIndex = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
     names.length === 0
       ? Effect.void
-      : gitOutput(["update-index", ...options, "-z", "--stdin"], { ...gitOptions, config, stdin: joinNames(names) })
+      : gitOutput(["update-index", ...options, "-z", "--stdin"], {
+          ...gitOptionsFor(repository, keepMemory),
+          config,
+          stdin: joinNames(names)
+        })
   const removed = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
   yield* input.beforeStaging?.([...removed, ...sizes.keys()]) ?? Effect.void
   yield* updateIndex(["--force-remove"], [...removed, ...placeholders])

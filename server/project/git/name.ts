@@ -1,8 +1,10 @@
 // Decodes and encodes the file names that git prints. They are bytes, and need not be valid UTF-8.
 
 import { isUtf8 } from "node:buffer"
+import { lstatSync, type Stats } from "node:fs"
 import { lstat } from "node:fs/promises"
 import { join, resolve } from "node:path"
+import { setImmediate as nextTurn } from "node:timers/promises"
 import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
 
 /**
@@ -52,6 +54,34 @@ export function pathOf(worktree: string, name = "") {
 
 /** Returns what lstat knows of a file, or undefined if it can't be read. */
 export const tryLstat = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
+
+/** Other work goes on after this time. */
+const sliceMs = 5
+
+/** The same for thousands of files: synchronous calls are many times faster. */
+export async function forEachLstat(
+  worktree: string,
+  names: Iterable<string>,
+  use: (name: string, found: Stats | undefined) => void,
+  signal?: AbortSignal
+) {
+  let end = performance.now() + sliceMs
+  for (const name of names) {
+    use(name, tryLstatSync(pathOf(worktree, name)))
+    if (performance.now() < end) continue
+    await nextTurn()
+    if (signal?.aborted) return
+    end = performance.now() + sliceMs
+  }
+}
+
+function tryLstatSync(path: string | Buffer) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
+}
 
 /** Returns the folders that contain a file, outermost first. */
 export const parentFoldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))

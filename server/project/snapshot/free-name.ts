@@ -1,6 +1,7 @@
 // Moves files to names that are still free, so that no file ever replaces another.
 
-import { copyFile, mkdir, open, readFile, rm, stat } from "node:fs/promises"
+import { closeSync, openSync } from "node:fs"
+import { copyFile, mkdir, readFile, rm, stat } from "node:fs/promises"
 import { dirname, join, sep } from "node:path"
 import { move } from "#common/file-in-use.ts"
 import { pathOf } from "#server/project/git/name.ts"
@@ -34,12 +35,14 @@ export const moveToFreeName = (file: string, nameOf: (number: number) => string)
 async function moveWithoutReplacing(from: string, to: string) {
   const target = pathOf(to)
   // An empty file reserves the name: no system can rename a file on the condition that it replaces none.
-  const reserve = async () => (await open(target, "wx")).close()
-  await reserve().catch(async (error) => {
+  const reserve = () => closeSync(openSync(target, "wx"))
+  try {
+    reserve()
+  } catch (error) {
     if (codeOf(error) !== "ENOENT") throw error
     await mkdir(pathOf(dirname(to)), { recursive: true })
-    await reserve()
-  })
+    reserve()
+  }
   try {
     return await move(pathOf(from), target)
   } catch (error) {

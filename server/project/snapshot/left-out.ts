@@ -1,11 +1,9 @@
 // Lists what a snapshot doesn't contain: ignored, large and unreadable files, and folders without tracked files. Only a
 // file that is neither in the snapshot nor in this list is known not to have existed.
 
-import { lstatSync } from "node:fs"
 import { readdir } from "node:fs/promises"
-import { setImmediate as nextTurn } from "node:timers/promises"
 import { Effect } from "effect"
-import { decodeName, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
+import { decodeName, forEachLstat, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
 import { gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 
@@ -50,31 +48,12 @@ export const changesSince = Effect.fnUntraced(function* (worktree: string, befor
   return { changed, gone, missing }
 })
 
-/** Other work goes on after this time. */
-const sliceMs = 5
-
 export const stampsOf = (worktree: string, names: readonly string[]): Effect.Effect<Stamps> =>
   Effect.promise(async () => {
     const stamps = new Map<string, string | undefined>()
-    let end = performance.now() + sliceMs
-    for (const name of names) {
-      stamps.set(name, stampOf(pathOf(worktree, name)))
-      if (performance.now() < end) continue
-      await nextTurn()
-      end = performance.now() + sliceMs
-    }
+    await forEachLstat(worktree, names, (name, found) => stamps.set(name, found && `${found.size} ${found.mtimeMs}`))
     return stamps
   })
-
-/** A synchronous call is many times faster, and an ignored folder may hold thousands of files. */
-function stampOf(path: string | Buffer) {
-  try {
-    const { size, mtimeMs } = lstatSync(path)
-    return `${size} ${mtimeMs}`
-  } catch {
-    return undefined
-  }
-}
 
 /**
  * Lists the files in untracked folders. Git only names the folder, but later patches must recognise new files in it.

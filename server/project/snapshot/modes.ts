@@ -4,7 +4,7 @@ import type { Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { move } from "#common/file-in-use.ts"
-import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
+import { forEachLstat, parentFoldersOf } from "#server/project/git/name.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 
@@ -29,18 +29,13 @@ export async function updateModes({ worktree, gitDirectory }: Repository, change
   const stored = parse(text)
   const modes = new Map(stored.modes)
   const recent: string[] = []
-  const queue = new Set([...stored.recent, ...withFolders(changed)]).values()
-  const work = async () => {
-    for (const name of queue) {
-      const found = await tryLstat(worktree, name)
-      const isThere = found !== undefined && (name.endsWith("/") ? found.isDirectory() : found.isFile())
-      const mode = isThere ? modeOf(found) : usualMode
-      if (mode === usualMode || mode === 0o755) modes.delete(name)
-      else modes.set(name, mode)
-      if (isThere && Date.now() - found.ctimeMs < 2000) recent.push(name)
-    }
-  }
-  await Promise.all(Array.from({ length: 8 }, work))
+  await forEachLstat(worktree, new Set([...stored.recent, ...withFolders(changed)]), (name, found) => {
+    const isThere = found !== undefined && (name.endsWith("/") ? found.isDirectory() : found.isFile())
+    const mode = isThere ? modeOf(found) : usualMode
+    if (mode === usualMode || mode === 0o755) modes.delete(name)
+    else modes.set(name, mode)
+    if (isThere && Date.now() - found.ctimeMs < 2000) recent.push(name)
+  })
   const next = JSON.stringify({ modes: [...modes], recent: recent.sort() } satisfies ModesFile)
   if (next !== text) await writeFile(`${file}.new`, next).then(() => move(`${file}.new`, file))
   return modes

@@ -12,7 +12,7 @@ import { eventToLast } from "#bench/event.ts"
 import { copy, firstCommand } from "#bench/first-command.ts"
 import { knowledgeRows } from "#bench/knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "#bench/model-client.ts"
-import { revert, revertAfter, rewrite } from "#bench/revert.ts"
+import { newFiles, newFilesAlone, revert, revertAfter, rewrite } from "#bench/revert.ts"
 import { scriptRows } from "#bench/script.ts"
 import { ripgrep } from "#bench/search.ts"
 import { median, type Row } from "#bench/side.ts"
@@ -95,6 +95,14 @@ const rows: readonly Row[] = [
     beside: rewrite(500),
     referenceName: "writing them"
   },
+  ...(["turn", "revert"] as const).map((figure) => ({
+    work: `${figure} of 10,000 new files`,
+    unit: "ms",
+    ours: newFiles(server, 10_000, figure),
+    beside: newFilesAlone(10_000, figure),
+    referenceName: figure === "turn" ? "the command alone" : "moving them",
+    runs: 1
+  })),
   {
     work: "revert after 20,000 messages",
     unit: "ms",

@@ -1,6 +1,7 @@
-// Reverts a turn that has changed many files.
+// Reverts turns that have changed or created many files.
 
-import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs"
+import { execFileSync } from "node:child_process"
+import { existsSync, globSync, readFileSync, renameSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { withConversation } from "#bench/conversation.ts"
@@ -23,6 +24,43 @@ export const revert = (program: string, files: number): Side =>
       const ms = performance.now() - start
       if (readFileSync(join(project, "0/1.txt"), "utf8").includes("改过")) throw new Error("Nothing was taken back.")
       return ms
+    })
+  })
+
+/** Returns a command that writes this many files. Each run writes other texts, since equal ones are stored only once. */
+const writeNew = (files: number, run: number) =>
+  `for d in $(seq ${files / 100}); do mkdir -p 结果/$d; for i in $(seq 100); do echo "${run},$d,$i,苍鹭" > 结果/$d/$i.csv; done; done`
+
+/** The time of a turn that creates many files, or of its revert. */
+export const newFiles = (program: string, files: number, figure: "turn" | "revert"): Side =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ program, model: model.url })
+    let run = 0
+    return Effect.promise(async () => {
+      model.say({ call: "bash", with: { command: writeNew(files, run++) } }, "Done.")
+      const session = await server.session()
+      const start = performance.now()
+      await server.prompt(session, "Write them.")
+      const end = performance.now()
+      const [question] = await server.messages(session)
+      await server.request("POST", `/session/${session.id}/revert`, { messageID: question!.info.id })
+      if (existsSync(join(server.project, "结果"))) throw new Error("Nothing was taken back.")
+      return figure === "turn" ? end - start : performance.now() - end
+    })
+  })
+
+/** The minimum of work: the command alone, or moving its files away. */
+export const newFilesAlone = (files: number, figure: "turn" | "revert"): Side =>
+  Effect.map(projectOf(1), (cwd) => {
+    let run = 0
+    return Effect.sync(() => {
+      const start = performance.now()
+      execFileSync("bash", ["-c", writeNew(files, run++)], { cwd })
+      const end = performance.now()
+      for (const [index, file] of globSync("结果/*/*", { cwd }).entries())
+        renameSync(join(cwd, file), join(cwd, "0", `${run}-${index}`))
+      return figure === "turn" ? end - start : performance.now() - end
     })
   })
 

@@ -27,9 +27,9 @@ export const revert = (program: string, files: number): Side =>
     })
   })
 
-/** Returns a command that writes this many files. Each run writes other texts, since equal ones are stored only once. */
+/** Returns a command that writes this many files. Undo would compare names and texts with those of an earlier run. */
 const writeNew = (files: number, run: number) =>
-  `for d in $(seq ${files / 100}); do mkdir -p 结果/$d; for i in $(seq 100); do echo "${run},$d,$i,苍鹭" > 结果/$d/$i.csv; done; done`
+  `for d in $(seq ${files / 100}); do mkdir -p 结果/${run}-$d; for i in $(seq 100); do echo "${run},$d,$i,苍鹭" > 结果/${run}-$d/$i.csv; done; done`
 
 /** The time of a turn that creates many files, or of its revert. */
 export const newFiles = (program: string, files: number, figure: "turn" | "revert"): Side =>

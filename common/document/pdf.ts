@@ -13,6 +13,7 @@ import { isMeaningless } from "#common/document/meaning.ts"
 import { markScripts } from "#common/document/scripts.ts"
 import { type SymbolFonts, restoreSymbols } from "#common/document/symbols.ts"
 import type { Cell, Line } from "#common/document/table.ts"
+import { limitUnpacking } from "#common/document/unpack-limit.ts"
 
 export interface Metadata {
   /** The text entries of the PDF's information dictionary. */
@@ -38,9 +39,11 @@ const SPACE_IN_CHINESE = / (?=[\u4e00-\u9fff“‘（《])(?<=[\u4e00-\u9fff，�
 /** The spaces of a stretched line. Fewer ones can separate names. */
 const MIN_STRETCHED = 4
 
-export async function readPdf(bytes: Uint8Array) {
+/** Calls `onPage` whenever a page is finished. */
+export async function readPdf(bytes: Uint8Array, onPage?: () => void) {
   // pdf.js demands a "/" at the end, also on Windows.
   const cMapUrl = fileURLToPath(CHARACTER_MAPS).replace(/\\$/, "/")
+  const isTooLarge = limitUnpacking(bytes.length)
   const task = getDocument({
     data: new Uint8Array(bytes),
     cMapUrl,
@@ -65,13 +68,18 @@ export async function readPdf(bytes: Uint8Array) {
       // Reading ahead uses the time in which pdf.js waits for unpacked data.
       if (number < document.numPages) next = startReading(number + 1)
       const { page, items, isUncertain } = await current
+      if (isTooLarge()) break
       const text = joinAccents(joinLines(linesOf(markScripts(items))))
       if (text === "" && (await isBlank(page))) blankPages.add(number)
       pages.push(isMeaningless(text, isUncertain) ? "" : text.replace(DOT_LEADERS, " … "))
       page.cleanup()
+      onPage?.()
     }
-    return { pages: joinPages(pages), blankPages, metadata: await metadataOf(document) }
+    const metadata = await metadataOf(document)
+    if (isTooLarge()) throw new DocumentFailure("unpacked")
+    return { pages: joinPages(pages), blankPages, metadata }
   } catch (error) {
+    if (error instanceof DocumentFailure) throw error
     const isEncrypted = error instanceof Error && error.name === "PasswordException"
     throw new DocumentFailure(isEncrypted ? "locked" : "damaged", error)
   } finally {

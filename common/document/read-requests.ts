@@ -3,9 +3,9 @@
 import { readFile } from "node:fs/promises"
 import { parentPort } from "node:worker_threads"
 import { DocumentFailure } from "#common/document/failure.ts"
-import type { Outcome, ReadRequest } from "#common/document/reader.ts"
+import type { Outcome, ReadRequest, Report } from "#common/document/reader.ts"
 
-type Read<Result> = (name: string, bytes: Uint8Array) => Promise<Result>
+type Read<Result> = (name: string, bytes: Uint8Array, onPage: () => void) => Promise<Result>
 
 export function answerReadRequests<Result>(read: Read<Result>) {
   parentPort?.on("message", (request: ReadRequest) => {
@@ -13,9 +13,11 @@ export function answerReadRequests<Result>(read: Read<Result>) {
   })
 }
 
+const reportPage = () => parentPort?.postMessage("page" satisfies Report<never>)
+
 async function outcomeOf<Result>(read: Read<Result>, { name, content }: ReadRequest): Promise<Outcome<Result>> {
   try {
-    return { result: await read(name, typeof content === "string" ? await readFile(content) : content) }
+    return { result: await read(name, typeof content === "string" ? await readFile(content) : content, reportPage) }
   } catch (error) {
     if (error instanceof DocumentFailure) return { flaw: error.flaw }
     console.error("Could not read a document", error)

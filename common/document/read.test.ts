@@ -15,7 +15,7 @@ test("of a Word document, the headings and the places of pictures can be recogni
   const file = await officeFileOf(`<w:document><w:body>${body.join("")}</w:body></w:document>`, {
     styles: `<w:styles>${style("1", "heading 1")}${style("21", "heading 2")}${style("a3", "Body Text")}</w:styles>`
   })
-  const { pages } = await readDocument("稿.docx", file, true)
+  const { pages } = await readDocument("稿.docx", file, { withRemarks: true })
   expect(pages[0]?.text).toBe("# 方法\n正文\n## 抽样\n[Picture]")
 })
 
@@ -37,7 +37,7 @@ test("a Word document is read with its comments, tracked changes and footnotes, 
     comments: `<w:comments><w:comment w:id="7" w:author="陈老师">${paragraph(run("多少度？"))}${paragraph(run("请写明"))}</w:comment></w:comments>`,
     footnotes: `<w:footnotes><w:footnote w:id="-1" w:type="separator"/>${note(2, "周岚 2021")}</w:footnotes>`
   })
-  const textOf = async (withRemarks: boolean) => (await readDocument("稿.docx", file, withRemarks)).pages[0]?.text
+  const textOf = async (withRemarks: boolean) => (await readDocument("稿.docx", file, { withRemarks })).pages[0]?.text
   expect(await textOf(true)).toBe(
     "{==绿地{++显著地++}{--大概--}降温==}{>>陈老师: 多少度？ 请写明<<}[^1]\n样地\t27.5\n{--移走--}结论\n\n[^1]: 周岚 2021"
   )

@@ -36,9 +36,16 @@ const MAX_STAMP_LENGTH = 200
  */
 const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
-/** Throws a `DocumentFailure` if there is no text. The remarks of a Word document are its comments and deletions. */
-export async function readDocument(name: string, bytes: Uint8Array, withRemarks = false): Promise<DocumentText> {
-  const { pages: rawPages, blankPages = new Set(), metadata } = await read(name, bytes, withRemarks)
+interface Options {
+  /** Whether to include the comments and deletions of a Word document. */
+  withRemarks?: boolean
+  /** Called whenever a page of a PDF is finished. */
+  onPage?: (() => void) | undefined
+}
+
+/** Throws a `DocumentFailure` if there is no text. */
+export async function readDocument(name: string, bytes: Uint8Array, options: Options = {}): Promise<DocumentText> {
+  const { pages: rawPages, blankPages = new Set(), metadata } = await read(name, bytes, options)
   const pages = rawPages.map(({ title, text, ...page }) => ({
     ...page,
     ...(title && { title: cleanText(title) }),
@@ -54,12 +61,12 @@ export async function readDocument(name: string, bytes: Uint8Array, withRemarks 
 async function read(
   name: string,
   bytes: Uint8Array,
-  withRemarks: boolean
+  { withRemarks, onPage }: Options
 ): Promise<Pick<DocumentText, "pages" | "metadata"> & { blankPages?: ReadonlySet<number> }> {
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
   if (format === "pdf") {
-    const { pages, ...rest } = await (await import("#common/document/pdf.ts")).readPdf(bytes)
+    const { pages, ...rest } = await (await import("#common/document/pdf.ts")).readPdf(bytes, onPage)
     return { pages: pages.map((text) => ({ text })), ...rest }
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }

@@ -2,6 +2,7 @@
 
 import { Worker } from "node:worker_threads"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
+import { documentType } from "#common/document/format.ts"
 
 /** To be increased when documents are read better than before. Texts that are stored are then read again. */
 export const READER_VERSION = 2
@@ -14,14 +15,20 @@ export interface ReadRequest {
 
 export type Outcome<Result> = { result: Result } | { flaw: DocumentFlaw }
 
+/** What the worker sends: that a page is finished, and in the end the outcome. */
+export type Report<Result> = "page" | Outcome<Result>
+
 /** A file that needs more memory ends only the worker, not this process. */
 const MAX_HEAP_MB = 1024
 const LIMITS = {
-  timeMs: 120_000,
+  /** The processor time for each page of a PDF, which mostly takes 10 ms, or for the whole of another file. */
+  workMs: { page: 15_000, file: 120_000 },
   /** The most that the whole process may grow. A worker's heap limit doesn't include buffers, such as unpacked data. */
   growthMB: 2048
 }
-const GROWTH_CHECK_MS = 100
+const CHECK_MS = 100
+/** A worker hangs if it takes so many times longer than it may work, even on a busy computer. */
+const MAX_WAIT_FACTOR = 5
 /** Starting a worker takes as long as parsing ten papers, so it is kept for a while. */
 const IDLE_MS = 30_000
 
@@ -40,15 +47,24 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
     clearTimeout(idleTimer)
     const current = (worker ??= startWorker(program))
     const { promise, resolve, reject } = Promise.withResolvers<Outcome<Result>>()
-    const timer = setTimeout(() => reject(new DocumentFailure("timeout")), limits.timeMs)
     const maxMemoryBytes = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
-    const memoryTimer = setInterval(() => {
+    const maxWorkMs = limits.workMs[documentType(request.name)?.format === "pdf" ? "page" : "file"]
+    let step = startStep()
+    async function check() {
       if (process.memoryUsage.rss() > maxMemoryBytes) reject(new DocumentFailure("tooMuch"))
-    }, GROWTH_CHECK_MS)
+      const { user, system } = await current.cpuUsage()
+      const workedMs = (user + system) / 1000
+      step.workedBeforeMs ??= workedMs
+      const isHanging = performance.now() - step.startedAt > maxWorkMs * MAX_WAIT_FACTOR
+      if (isHanging || workedMs - step.workedBeforeMs > maxWorkMs) reject(new DocumentFailure("timeout"))
+    }
+    // If the worker has ended, its own events say why.
+    const timer = setInterval(() => void check().catch(() => undefined), CHECK_MS)
+    const receive = (report: Report<Result>) => (report === "page" ? (step = startStep()) : resolve(report))
     const fail = (error: NodeJS.ErrnoException) =>
       reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new DocumentFailure("tooMuch") : error)
     const exit = () => reject(new Error("The reader has ended"))
-    current.on("message", resolve).on("error", fail).on("exit", exit)
+    current.on("message", receive).on("error", fail).on("exit", exit)
     try {
       current.postMessage(request)
       return await promise
@@ -56,9 +72,8 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
       if (worker === current) stop()
       throw error
     } finally {
-      clearTimeout(timer)
-      clearInterval(memoryTimer)
-      current.off("message", resolve).off("error", fail).off("exit", exit)
+      clearInterval(timer)
+      current.off("message", receive).off("error", fail).off("exit", exit)
       // After `stop`, another call may already have started the next worker.
       if (worker === current) idleTimer = setTimeout(stop, IDLE_MS).unref()
     }
@@ -74,6 +89,8 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
     stop
   }
 }
+
+const startStep = (): { startedAt: number; workedBeforeMs?: number } => ({ startedAt: performance.now() })
 
 const startWorker = (program: URL) =>
   new Worker(program, {

@@ -42,7 +42,7 @@ const styles = `<w:styles>
 
 async function textOf(body: string, withRemarks = false) {
   const file = await officeFileOf(`<w:document><w:body>${body}</w:body></w:document>`, { numbering, styles })
-  return (await readDocument("稿.docx", file, withRemarks)).pages[0]?.text
+  return (await readDocument("稿.docx", file, { withRemarks })).pages[0]?.text
 }
 
 test.for([

@@ -4,4 +4,6 @@ import { answerReadRequests } from "#common/document/read-requests.ts"
 import { readDocument } from "#common/document/read.ts"
 import { linesOf } from "#server/project/document/lines.ts"
 
-answerReadRequests(async (name, bytes) => linesOf(name, await readDocument(name, bytes, true)))
+answerReadRequests(async (name, bytes, onPage) =>
+  linesOf(name, await readDocument(name, bytes, { withRemarks: true, onPage }))
+)

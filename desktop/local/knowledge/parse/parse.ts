@@ -16,8 +16,8 @@ export interface ParsedDocument {
 /** Covers of archives, the title page and its back. */
 const OPENING_PAGES = 3
 
-export async function parseDocument(name: string, bytes: Uint8Array): Promise<ParsedDocument> {
-  const { pages, scanned, metadata } = await readDocument(name, bytes)
+export async function parseDocument(name: string, bytes: Uint8Array, onPage?: () => void): Promise<ParsedDocument> {
+  const { pages, scanned, metadata } = await readDocument(name, bytes, { onPage })
   const texts = pages.map(({ title, text }) => (title ? `${title}\n${text}` : text))
   const parsed = {
     passages: passagesOf(texts, metadata !== undefined),

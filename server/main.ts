@@ -95,6 +95,9 @@ const commands: Record<string, () => Promise<string | void>> = {
   // "service start" runs this in the background.
   "service run": async () => (await import("#server/background.ts")).run()
 }
+/** How to give the program options. npm keeps those before "--" for itself. */
+const npmCommands: Record<string, string> = { start: "npm start -- ", serve: "npm run serve -- " }
+const invocation = npmCommands[process.env["npm_lifecycle_event"] ?? ""] ?? ""
 const name = positionals.join(" ") || "serve"
 const command = Object.hasOwn(commands, name) ? commands[name] : undefined
 if (command === undefined) fail(`There is no command "${name}".\n\n${usage}`)
@@ -102,5 +105,7 @@ command()
   .then((answer) => answer && console.log(answer))
   .catch((error: Error) => {
     const { code }: NodeJS.ErrnoException = rootCause(error)
-    fail(`The server could not start. ${error.message}${code === "EADDRINUSE" ? " `--port 0` picks a free one." : ""}`)
+    const verb = name === "service stop" ? "stop" : "start"
+    const hint = code === "EADDRINUSE" ? ` \`${invocation}--port 0\` picks a free one.` : ""
+    fail(`The server could not ${verb}. ${error.message}${hint}`)
   })

@@ -1,7 +1,7 @@
 // The commands with which the desktop runs a server in the background.
 
 import { execFile } from "node:child_process"
-import { existsSync, readdirSync, readFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { beforeAll, expect, onTestFinished, test } from "vitest"
@@ -59,6 +59,25 @@ test("`start` takes the options of its help, and says if the server asks for no 
 
   expect((await run("start")).stderr).toContain("every user of this computer")
   await command("stop")
+})
+
+test("`stop` fails if it can't know the server's process", async () => {
+  const { command, file } = service()
+  await command("start")
+  const record = readFileSync(file("service.json"))
+  rmSync(file("service.json"))
+  await expect(command("stop")).rejects.toThrow("service.json is missing")
+  expect(await command("status")).not.toBe("stopped")
+  writeFileSync(file("service.json"), record)
+})
+
+test("a release says in one sentence that the home folder can't be written to", async () => {
+  const env = environmentIn(join(scratchFolder({ 文件: "" }), "文件"))
+  const start = promisify(execFile)(process.execPath, [release, "--port", "0"], { env })
+  await expect(start).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^The server could not start\. .+\n$/)
+  })
 })
 
 test("`stop` ends a server that hangs, and `start` says why a server can't start", async () => {

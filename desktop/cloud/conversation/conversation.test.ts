@@ -1,3 +1,4 @@
+import { readdirSync } from "node:fs"
 import { expect, test } from "vitest"
 import { newClient, signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"
@@ -48,6 +49,21 @@ test("the last of many simultaneous choices wins, and counts only for its conver
   await expect(client.latexSelection("ses_1", null, "user-1")).rejects.toThrow("Account changed")
   await client.adopt(signIn(cloud))
   expect(await client.latexSelection("ses_1")).toEqual(file("c.tex"))
+})
+
+test("a cleared choice leaves no file, and wins over an earlier one that is verified after it", async () => {
+  await using cloud = await openCloud()
+  const client = await signedInClient(cloud)
+  const other = newClient(client.config)
+  const slow = serveFiles(cloud)
+  const files = () => readdirSync(client.config.directory).filter((name) => name.includes("selection"))
+
+  await client.wordSelection("ses_1", null)
+  const earlier = client.latexSelection("ses_1", file("slow.tex"))
+  await slow.asked
+  await other.latexSelection("ses_1", null)
+  slow.release()
+  expect([await earlier, await client.latexSelection("ses_1"), files()]).toEqual([undefined, undefined, []])
 })
 
 test("a failed choice keeps the previous LaTeX file, but clears the Word document", async () => {

@@ -1,7 +1,7 @@
 // Stores data of a conversation in the auth directory, which the main process and the plugin share.
 
 import { createHash } from "node:crypto"
-import { readFile } from "node:fs/promises"
+import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { retryWhileInUse } from "#common/file-in-use.ts"
 import { type JsonRecord, parseJson, recordOf } from "#common/json.ts"
@@ -17,8 +17,8 @@ export interface Conversation {
 export type RecordKind = "latex-selection" | "latex-proposals" | "word-selection" | "session-project"
 
 /**
- * Reads and writes a record. The caller must run inside `locked`. A record of another account or conversation reads as
- * empty.
+ * Reads, writes and removes a record. The caller must run inside `locked`. A record of another account or conversation
+ * reads as empty.
  */
 export function conversationRecord(cloud: Cloud, kind: RecordKind, { userID, sessionID }: Conversation) {
   const owner = { userID, backend: cloud.backend, sessionID }
@@ -28,7 +28,8 @@ export function conversationRecord(cloud: Cloud, kind: RecordKind, { userID, ses
       const stored = await readRecord(file)
       return Object.entries(owner).every(([name, value]) => stored[name] === value) ? stored : {}
     },
-    write: (members: JsonRecord) => writePrivateJson(file, { ...owner, ...members })
+    write: (members: JsonRecord) => writePrivateJson(file, { ...owner, ...members }),
+    remove: () => retryWhileInUse(() => rm(file, { force: true }))
   }
 }
 

@@ -92,7 +92,13 @@ async function select<Value>(
     return stored ? kind.parse(stored) : undefined
   }
 
-  const value = next === null ? null : kind.parse(next)
+  if (next === null) {
+    // An earlier choice that is still being verified no longer finds its revision.
+    await asUser(async () => isLatest() && record.remove())
+    return undefined
+  }
+
+  const value = kind.parse(next)
   const revision = randomUUID()
   const isReserved = await asUser(async () => {
     if (!isLatest()) return false
@@ -101,12 +107,12 @@ async function select<Value>(
     return true
   })
   if (!isReserved) return undefined
-  if (value !== null) await kind.verify(cloud, value, userID)
+  await kind.verify(cloud, value, userID)
 
   return asUser(async () => {
     if ((await record.read())["revision"] !== revision || !isLatest()) return undefined
     await record.write({ revision, [kind.member]: value })
-    return value ?? undefined
+    return value
   })
 }
 

@@ -1,8 +1,8 @@
 // Opens PDF files. Their scripts, forms and links stay inactive: only pictures and text are drawn.
 
 import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist"
-// oxlint-disable-next-line import/default -- with "?url" the default export is the address
-import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
+// oxlint-disable-next-line import/default -- with "?worker&url" the default export is the address
+import workerAddress from "#renderer/content/pdf/worker.ts?worker&url"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const MAX_PAGES = 10_000

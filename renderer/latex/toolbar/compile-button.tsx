@@ -18,7 +18,6 @@ export function CompileButton(props: {
   const { state, compilation, compile, setEngine, writable } = untrack(() => props.controller)
   const running = () => props.toolbar.running()
   const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
-  const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
 
   /** The second click of a double click must not cancel the compile that the first has started. */
   function startOrCancel(event: MouseEvent) {
@@ -33,8 +32,12 @@ export function CompileButton(props: {
           size="compact"
           variant="contrast"
           icon={running() ? "stop" : "reload"}
-          label={running() ? cancelLabel() : t("quorvel.latex.compile")}
-          responsiveLabel={running()}
+          label={
+            <span data-slot="compile-label" data-idle-label={t("quorvel.latex.compile")}>
+              {t(running() ? "quorvel.latex.stop" : "quorvel.latex.compile")}
+            </span>
+          }
+          aria-label={t(running() ? "quorvel.latex.cancelCompile" : "quorvel.latex.compile")}
           disabled={!running() && (!props.toolbar.editable() || !state.project)}
           // A disabled button would lose the focus when a compile starts.
           aria-disabled={running() && !canCancel()}

@@ -86,6 +86,7 @@ export function LatexToolbar(props: ToolbarProps) {
         <span data-slot="compile-status" data-outcome={compilation.outcome() || undefined} role="status">
           <Switch>
             <Match when={compilation.hasWaitingChange()}>{t("quorvel.latex.awaitingCompile")}</Match>
+            <Match when={compilation.job().cancelling}>{t("quorvel.latex.cancelling")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
             <Match when={compilation.isPostponed()}>{t("quorvel.latex.compilePostponed")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>

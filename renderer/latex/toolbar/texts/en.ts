@@ -24,6 +24,7 @@ const texts = {
   "quorvel.latex.awaitingCompile": "Waiting for compile…",
   "quorvel.latex.compilePostponed": "Compiling soon…",
   "quorvel.latex.compiling": "Compiling…",
+  "quorvel.latex.stop": "Stop",
   "quorvel.latex.cancelCompile": "Stop compiling",
   "quorvel.latex.cancelling": "Stopping…",
   "quorvel.latex.cancelled": "Compilation stopped",

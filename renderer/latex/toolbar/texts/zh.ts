@@ -27,6 +27,7 @@ export default {
   "quorvel.latex.awaitingCompile": "编译结束后继续…",
   "quorvel.latex.compilePostponed": "稍后编译…",
   "quorvel.latex.compiling": "正在编译…",
+  "quorvel.latex.stop": "停止",
   "quorvel.latex.cancelCompile": "停止编译",
   "quorvel.latex.cancelling": "正在停止…",
   "quorvel.latex.cancelled": "已停止编译",

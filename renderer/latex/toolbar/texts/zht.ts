@@ -27,6 +27,7 @@ export default {
   "quorvel.latex.awaitingCompile": "編譯結束後繼續…",
   "quorvel.latex.compilePostponed": "稍後編譯…",
   "quorvel.latex.compiling": "正在編譯…",
+  "quorvel.latex.stop": "停止",
   "quorvel.latex.cancelCompile": "停止編譯",
   "quorvel.latex.cancelling": "正在停止…",
   "quorvel.latex.cancelled": "已停止編譯",

@@ -276,6 +276,31 @@ test("Ctrl+S reopens the dialog of a conflict that was postponed", async () => {
   expect(await service.stored()).toBe("别处")
 })
 
+test("a PDF isn't called missing while it is loading", async () => {
+  const service = await startLatexProject(FILES)
+  const answer = Promise.withResolvers<typeof REFUSED>()
+  service.latex.pdf.mockReturnValue(answer.promise)
+  const missing = page.getByText(/^还没有 PDF/)
+  const opening = openCanvas(service)
+  await button("分屏").click()
+  await expect.element(page.getByText("正在加载…")).toBeVisible()
+  expect(missing.query()).toBeNull()
+  answer.resolve(REFUSED)
+  await opening
+  await expect.element(missing).toBeVisible()
+})
+
+test("the buttons of the toolbar stay in place when a compile starts", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.compile.mockReturnValue(new Promise(() => {}))
+  await openCanvas(service)
+  const left = () => button("更多").element().getBoundingClientRect().left
+  const before = left()
+  await button("编译").click()
+  await expect.element(button("停止编译")).toBeVisible()
+  expect(left()).toBe(before)
+})
+
 test("after a failed compile, the menu calls the PDF an earlier version", async () => {
   const service = await startLatexProject(FILES)
   service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })

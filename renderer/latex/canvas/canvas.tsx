@@ -153,7 +153,7 @@ export function LatexCanvasContent(props: CanvasProps) {
               onModeChange={(mode) => setState({ mode })}
               splitLayout={latexSplit.layout()}
               onSplitLayoutChange={latexSplit.setLayout}
-              forwardDisabled={!canvas.editor() || !canvas.showsOpenText()}
+              forwardDisabled={!canvas.editor() || !canvas.showsOpenText() || !state.isPdfKnown}
               onForwardSearch={canvas.showCursorInPdf}
             >
               <Show when={canvas.showsPdf() && canvas.pdfZoom()}>

@@ -1,5 +1,6 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
@@ -45,16 +46,18 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
         </Match>
         <Match when={state.project && !state.pdf}>
           <div data-slot="pane-empty">
-            <Icon name="file-text" size="large" />
-            {t("quorvel.latex.noPdf")}
-            <Button
-              size="small"
-              variant="outline"
-              disabled={!controller.writable() || state.loading || state.saving || state.job !== ""}
-              onClick={() => void controller.compile()}
-            >
-              {t(state.job ? "quorvel.latex.compiling" : "quorvel.latex.compile")}
-            </Button>
+            <Show when={state.isPdfKnown} fallback={<DelayedLoadingStatus>{t("common.loading")}</DelayedLoadingStatus>}>
+              <Icon name="file-text" size="large" />
+              {t("quorvel.latex.noPdf")}
+              <Button
+                size="small"
+                variant="outline"
+                disabled={!controller.writable() || state.loading || state.saving || state.job !== ""}
+                onClick={() => void controller.compile()}
+              >
+                {t(state.job ? "quorvel.latex.compiling" : "quorvel.latex.compile")}
+              </Button>
+            </Show>
           </div>
         </Match>
       </Switch>

@@ -43,6 +43,7 @@ export function createProject({ state, setState, setFiles, props, isCurrent }: T
     () => latex.pdf(state.projectID).catch(logFailure("read the PDF of a LaTeX project")),
     (answer) => {
       if (answer?.ok) showPDF(answer.value, answer.job ?? "")
+      setState({ isPdfKnown: true })
       return Boolean(answer?.ok)
     }
   )

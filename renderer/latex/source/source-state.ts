@@ -43,6 +43,8 @@ export interface LatexState {
   error: string
   mode: LatexMode
 
+  /** Whether it is known if there is a PDF. */
+  isPdfKnown: boolean
   /** The object URL of the latest PDF, and the job that created it. */
   pdf: string
   pdfJob: string
@@ -89,6 +91,7 @@ export function createLatexStore(mode: LatexMode = "source") {
     saving: false,
     error: "",
     mode,
+    isPdfKnown: false,
     pdf: "",
     pdfJob: "",
     isPdfOutdated: false,

@@ -428,6 +428,20 @@ describe("quoting", () => {
     await expect.element(button).not.toBeInTheDocument()
   })
 
+  test("the button is hidden while another field has the selection that the browser draws", async () => {
+    const editor = await openEditor("绿地可以降温", { onQuote: () => true })
+    const button = page.getByRole("button", { name: "添加到对话" })
+    const field = document.createElement("input")
+    onTestFinished(() => field.remove())
+    document.body.append(field)
+    editor.select(0, 2)
+    await expect.element(button).toBeVisible()
+    field.focus()
+    await expect.element(button).not.toBeInTheDocument()
+    editor.select(0, 2)
+    await expect.element(button).toBeVisible()
+  })
+
   const quotable = (doc: string, ...ranges: [number, number][]) =>
     latexSourceSelection(
       EditorState.create({

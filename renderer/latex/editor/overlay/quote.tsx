@@ -2,7 +2,7 @@
 
 import type { EditorState } from "@codemirror/state"
 import { type EditorView, showTooltip } from "@codemirror/view"
-import { createMemo } from "solid-js"
+import { createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { drawControls } from "#renderer/latex/editor/overlay/controls.ts"
 import type { LatexEditorProps, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
@@ -21,7 +21,7 @@ export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
 
   // One function for all selections: the button moves while the user drags, and isn't created again.
   const create = (view: EditorView) => ({
-    ...drawControls(view, "div", () => <QuoteButton onClick={() => quote(view)} />),
+    ...drawControls(view, "div", () => <QuoteButton view={view} onClick={() => quote(view)} />),
     offset: { x: 0, y: 4 }
   })
 
@@ -43,11 +43,18 @@ export function latexSourceSelection({ selection, doc }: EditorState): LatexSour
   return { from, to, startLine: doc.lineAt(from).number, endLine: doc.lineAt(to - 1).number, text, context }
 }
 
-function QuoteButton(props: { onClick: () => void }) {
+function QuoteButton(props: { view: EditorView; onClick: () => void }) {
   const { t } = useLanguage()
+  // The editor keeps its selection when another field takes over the one that the browser draws.
+  const hasDrawnSelection = () => props.view.contentDOM.contains(getSelection()?.anchorNode ?? null)
+  const [isDrawn, setDrawn] = createSignal(untrack(hasDrawnSelection))
+  const update = () => setDrawn(hasDrawnSelection())
+  document.addEventListener("selectionchange", update)
+  onCleanup(() => document.removeEventListener("selectionchange", update))
   return (
     <IconButton
       class="qv-tex-quote"
+      hidden={!isDrawn()}
       icon="comment"
       aria-label={t("quorvel.latex.quoteSelection")}
       title={t("quorvel.latex.quoteSelection")}

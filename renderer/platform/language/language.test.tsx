@@ -27,8 +27,14 @@ test.each([
 ] as const)("with an English system, a %s page with %j stored starts in %s", async (platform, items, locale) => {
   const languages = vi.spyOn(navigator, "languages", "get").mockReturnValue(["en-US"])
   onTestFinished(() => languages.mockRestore())
+  localStorage.clear()
   const disk = { ...createDisk(), items: new Map<string, string>(Object.entries(items)) }
   expect(await loadInitialLocale(createTestPlatform({ platform }, disk))).toBe(locale)
+})
+
+test("after signing out, the welcome keeps the language of the account", async () => {
+  await mountValue(useLanguage, { locale: "en" })
+  expect(await loadInitialLocale(createTestPlatform({ platform: "desktop" }, createDisk()))).toBe("en")
 })
 
 test("a chosen language is stored, and reaches the other window, its controls and the native menus", async () => {

@@ -11,7 +11,8 @@ import {
   loadLocaleDict,
   LOCALE_LABELS,
   LOCALES,
-  normalizeLocale
+  normalizeLocale,
+  rememberLocale
 } from "#renderer/platform/language/locale.ts"
 import { showStorageFailures } from "#renderer/platform/storage/failure.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
@@ -78,6 +79,7 @@ function createLanguage(props: LanguageProps) {
   createRenderEffect(() => {
     document.documentElement.lang = intl()
     document.documentElement.dir = direction()
+    rememberLocale(locale())
     document.cookie = `mq_locale=${locale()}; Path=/; Max-Age=31536000; SameSite=Lax`
   })
 

@@ -6,6 +6,7 @@ import chinese from "#common/native/zh.ts"
 import { type Dictionary, loadDictionary, type Locale } from "#renderer/kit/language/texts.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import { readStored } from "#renderer/platform/storage/read.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 
@@ -15,6 +16,10 @@ export const INTL = { zh: "zh-Hans", zht: "zh-Hant", en: "en" } as const
 export const LOCALE_LABELS = { zh: "简体中文", zht: "繁體中文", en: "English" } as const
 
 export const LANGUAGE_TARGET = Persist.shared(Persist.global("language", ["language.v1"]))
+
+/** The language of the last page. An account without a choice starts in it, and so does the welcome after signing out. */
+const LAST_LOCALE_KEY = "quorvel.language"
+export const rememberLocale = (locale: Locale) => writeLocal(LAST_LOCALE_KEY, locale)
 
 export const normalizeLocale = (value: unknown): Locale =>
   LOCALES.find((locale) => locale === value) ?? (/^zh/i.test(String(value)) ? "zh" : "en")
@@ -51,7 +56,10 @@ function languageAndScript(tag: string) {
 export async function loadInitialLocale(platform: Platform) {
   const text = await readStored(LANGUAGE_TARGET, platform).catch(logFailure("read the chosen language"))
   const stored = parseJson(text ?? "null")
-  const fallback = platform.platform === "desktop" && text === null ? "zh" : detectLocale()
+  const fallback =
+    platform.platform === "desktop" && text === null
+      ? normalizeLocale(readLocal(LAST_LOCALE_KEY) ?? "zh")
+      : detectLocale()
   const locale = isRecord(stored) && typeof stored["locale"] === "string" ? normalizeLocale(stored["locale"]) : fallback
   await loadLocaleDict(locale)
   return locale

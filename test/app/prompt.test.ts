@@ -361,7 +361,7 @@ test("text that is typed right after a start is added to the stored message and 
     })
     observer.observe(document, { childList: true, subtree: true })
   })`)
-  await button(desk, "移除附件").waitFor()
+  await button(desk, "移除附件“扫描.pdf”").waitFor()
   expect(await desk.editor.textContent()).toBe("看这份扫描件，第二页")
 })
 

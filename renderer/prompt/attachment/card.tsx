@@ -106,7 +106,7 @@ export const FileLines = (props: FileRange) => (
   </>
 )
 
-function lineSuffix(selection: FileRange["selection"]) {
+export function lineSuffix(selection: FileRange["selection"]) {
   if (!selection) return ""
   const { startLine, endLine } = selection
   return startLine === endLine ? `:${startLine}` : `:${startLine}-${endLine}`

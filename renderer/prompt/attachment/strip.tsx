@@ -9,7 +9,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { AttachmentCard, CommentCard, FileLines } from "#renderer/prompt/attachment/card.tsx"
+import { AttachmentCard, CommentCard, FileLines, lineSuffix } from "#renderer/prompt/attachment/card.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { PromptContextItem } from "#renderer/prompt/state/items.ts"
@@ -24,7 +24,6 @@ export function PromptInputAttachments(props: {
   reading?: readonly string[]
   comments?: readonly PromptContextItem[]
   activeCommentID?: string | undefined
-  removeLabel: string
   /** Shows squares in several rows, with their names below, instead of one row of cards. */
   tiles?: boolean
   onAttachmentClick: (attachment: ImagePart) => void
@@ -41,7 +40,7 @@ export function PromptInputAttachments(props: {
       <ul data-component="prompt-attachments" data-tiles={flag(props.tiles)}>
         <For each={comments()}>
           {(item) => (
-            <Removable label={props.removeLabel} onRemove={() => props.onCommentRemove?.(item.key)}>
+            <Removable name={item.comment ?? item.path} onRemove={() => props.onCommentRemove?.(item.key)}>
               <Tooltip
                 value={item.comment}
                 placement="top"
@@ -63,7 +62,7 @@ export function PromptInputAttachments(props: {
           {(id) => (
             <Show when={props.attachments.find((attachment) => attachment.id === id)}>
               {(attachment) => (
-                <Removable label={props.removeLabel} onRemove={() => props.onAttachmentRemove(id)}>
+                <Removable name={attachment().filename} onRemove={() => props.onAttachmentRemove(id)}>
                   <Attachment part={attachment()} tile={props.tiles} onOpen={props.onAttachmentClick} />
                 </Removable>
               )}
@@ -127,7 +126,9 @@ export function PromptContextItems(props: {
                 icon="close-small"
                 size="small"
                 variant="ghost-muted"
-                aria-label={t("prompt.context.removeFile")}
+                aria-label={t("prompt.context.removeFile", {
+                  name: getFilename(item.path) + lineSuffix(item.selection)
+                })}
                 onClick={() => props.remove(item.key)}
               />
             </li>
@@ -182,17 +183,20 @@ function Attachment(props: { part: ImagePart; tile: boolean | undefined; onOpen:
   )
 }
 
-const Removable = (props: ParentProps<{ label: string; onRemove: () => void }>) => (
-  <li>
-    {props.children}
-    <IconButton
-      data-slot="remove"
-      icon="outline-xmark"
-      size="small"
-      aria-label={props.label}
-      onClick={() => props.onRemove()}
-    />
-  </li>
-)
+function Removable(props: ParentProps<{ name: string; onRemove: () => void }>) {
+  const { t } = useLanguage()
+  return (
+    <li>
+      {props.children}
+      <IconButton
+        data-slot="remove"
+        icon="outline-xmark"
+        size="small"
+        aria-label={t("ui.promptInput.removeAttachment", { name: props.name })}
+        onClick={() => props.onRemove()}
+      />
+    </li>
+  )
+}
 
 const shortenedPath = (path: string) => getDirectory(path).replace(/^.+(.{40})$/u, "…$1") + getFilename(path)

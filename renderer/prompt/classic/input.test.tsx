@@ -38,7 +38,7 @@ test("a comment is shown as a chip that opens it, and the same file can be attac
   await expect.element(editor).toHaveAttribute("aria-placeholder", "补充说明这条批注，也可以直接发送")
   await page.getByText("太长").click()
   expect(comments.active()).toEqual({ file: "docs/a.md", id })
-  await page.getByRole("button", { name: "移除文件" }).click()
+  await page.getByRole("button", { name: "移除文件“a.md:2-4”" }).click()
   expect([comments.all(), prompt.context.items()]).toEqual([[], []])
 
   await expect.element(editor).toHaveFocus()

@@ -60,7 +60,6 @@ export function PromptInput(props: PromptInputOptions & { class?: string }) {
           tiles
           attachments={controller.attachments()}
           reading={controller.readingAttachments()}
-          removeLabel={t("ui.promptInput.removeAttachment")}
           onAttachmentClick={preview}
           onAttachmentRemove={controller.removeAttachment}
         />

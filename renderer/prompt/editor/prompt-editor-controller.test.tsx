@@ -17,7 +17,7 @@ vi.setConfig({ testTimeout: 60_000 })
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=="
 const picture = () =>
   new File([Uint8Array.from(atob(PIXEL), (byte) => byte.charCodeAt(0))], "image.png", { type: "image/png" })
-const cards = () => page.getByRole("button", { name: "移除附件" }).elements().length
+const cards = () => page.getByRole("button", { name: /^移除附件/ }).elements().length
 
 async function choose(entry: string) {
   await page.getByRole("button", { name: "添加文件等内容" }).click()
@@ -117,7 +117,7 @@ test("files are attached once and in order, and dropping an unsupported one show
 
   drop("file:图/一.png")
   expect(text()).toBe("@图/一.png ")
-  await page.getByRole("button", { name: "移除附件" }).first().click()
+  await page.getByRole("button", { name: "移除附件“笔记.txt”" }).click()
   await userEvent.keyboard("x")
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])
 })

@@ -1,7 +1,8 @@
 const texts = {
   "ui.common.file": "File",
   "ui.imagePreview.alt": "Image preview",
-  "prompt.context.removeFile": "Remove file",
+  "ui.promptInput.removeAttachment": "Remove attachment “{{name}}”",
+  "prompt.context.removeFile": "Remove file “{{name}}”",
   "prompt.attachment.reading": "Reading…",
   "prompt.attachment.lost": "Missing, attach it again",
   "prompt.toast.pasteUnsupported.title": "This kind of file can’t be attached",

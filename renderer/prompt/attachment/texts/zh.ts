@@ -4,7 +4,8 @@ import type en from "#renderer/prompt/attachment/texts/en.ts"
 export default {
   "ui.common.file": "文件",
   "ui.imagePreview.alt": "图片预览",
-  "prompt.context.removeFile": "移除文件",
+  "ui.promptInput.removeAttachment": "移除附件“{{name}}”",
+  "prompt.context.removeFile": "移除文件“{{name}}”",
   "prompt.attachment.reading": "正在读取…",
   "prompt.attachment.lost": "已丢失，请重新添加",
   "prompt.toast.pasteUnsupported.title": "无法添加这种文件",

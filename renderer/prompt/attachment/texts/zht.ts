@@ -4,7 +4,8 @@ import type en from "#renderer/prompt/attachment/texts/en.ts"
 export default {
   "ui.common.file": "檔案",
   "ui.imagePreview.alt": "圖片預覽",
-  "prompt.context.removeFile": "移除檔案",
+  "ui.promptInput.removeAttachment": "移除附件「{{name}}」",
+  "prompt.context.removeFile": "移除檔案「{{name}}」",
   "prompt.attachment.reading": "正在讀取…",
   "prompt.attachment.lost": "已遺失，請重新加入",
   "prompt.toast.pasteUnsupported.title": "無法加入這種檔案",

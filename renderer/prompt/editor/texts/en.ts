@@ -11,7 +11,6 @@ const texts = {
   "ui.promptInput.commands": "Commands",
   "ui.promptInput.context": "Mention a file",
   "ui.promptInput.shell": "Shell command",
-  "ui.promptInput.removeAttachment": "Remove attachment",
   "ui.promptInput.chooseAgent": "Choose assistant",
   "ui.promptInput.chooseVariant": "Thinking effort",
   "prompt.action.attachFile": "Attach files",

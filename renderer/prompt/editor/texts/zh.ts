@@ -14,7 +14,6 @@ export default {
   "ui.promptInput.commands": "选择命令",
   "ui.promptInput.context": "引用文件",
   "ui.promptInput.shell": "终端命令",
-  "ui.promptInput.removeAttachment": "移除附件",
   "ui.promptInput.chooseAgent": "选择助手",
   "ui.promptInput.chooseVariant": "思考强度",
   "prompt.action.attachFile": "添加附件",

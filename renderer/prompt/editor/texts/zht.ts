@@ -14,7 +14,6 @@ export default {
   "ui.promptInput.commands": "選擇指令",
   "ui.promptInput.context": "引用檔案",
   "ui.promptInput.shell": "終端機指令",
-  "ui.promptInput.removeAttachment": "移除附件",
   "ui.promptInput.chooseAgent": "選擇助手",
   "ui.promptInput.chooseVariant": "思考強度",
   "prompt.action.attachFile": "加入附件",

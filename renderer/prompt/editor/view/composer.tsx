@@ -104,7 +104,6 @@ function MessageBox(props: MessageBoxProps) {
         reading={props.controller.readingAttachments()}
         comments={props.controller.comments()}
         activeCommentID={props.controller.state.activeContextID}
-        removeLabel={t("ui.promptInput.removeAttachment")}
         onAttachmentClick={preview}
         onAttachmentRemove={props.controller.removeAttachment}
         onCommentClick={props.controller.toggleContext}

@@ -44,7 +44,7 @@ test("a prompt with an input method, mentions and attachments can be sent, answe
   expect(JSON.stringify(model.requests)).toMatch(/请看@章节\/引言.md 写.*一,二/s)
   await editor.click()
   await app.press("Escape")
-  await page.getByText("已中断").first().waitFor()
+  await page.getByText("已中断").waitFor()
 
   await app.press("ArrowUp")
   await expect.poll(written).toBe("请看@章节/引言.md 写")

@@ -159,7 +159,8 @@ function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, languag
     agentName(message.agent, language.t),
     modelName(catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID),
     durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, language),
-    wasInterrupted(message) && language.t("ui.message.interrupted")
+    // Below any other answer, a divider says it.
+    message.summary && wasInterrupted(message) && language.t("ui.message.interrupted")
   ]
     .filter(Boolean)
     .join(" · ")

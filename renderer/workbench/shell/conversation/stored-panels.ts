@@ -75,7 +75,7 @@ function parseEntry(stored: unknown): StoredPanels {
       scholarPath: SCHOLAR_PATH,
       dockCollapsed: dockCollapsed === true,
       documentFilter: documentFilter === "word" || documentFilter === "latex" ? documentFilter : "all",
-      fileFilter: fileFilter === "all" ? fileFilter : "generated",
+      fileFilter: fileFilter === "generated" ? fileFilter : "all",
       openFile: typeof openFile === "string" ? openFile : ""
     },
     tabs: listOf(tabs).filter(isTab)

@@ -52,11 +52,11 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
     let step = startStep()
     async function check() {
       if (process.memoryUsage.rss() > maxMemoryBytes) reject(new DocumentFailure("tooMuch"))
+      if (performance.now() - step.startedAt > maxWorkMs * MAX_WAIT_FACTOR) reject(new DocumentFailure("timeout"))
       const { user, system } = await current.cpuUsage()
       const workedMs = (user + system) / 1000
       step.workedBeforeMs ??= workedMs
-      const isHanging = performance.now() - step.startedAt > maxWorkMs * MAX_WAIT_FACTOR
-      if (isHanging || workedMs - step.workedBeforeMs > maxWorkMs) reject(new DocumentFailure("timeout"))
+      if (workedMs - step.workedBeforeMs > maxWorkMs) reject(new DocumentFailure("timeout"))
     }
     // If the worker has ended, its own events say why.
     const timer = setInterval(() => void check().catch(() => undefined), CHECK_MS)

@@ -21,8 +21,8 @@ const browser = {
 
 /**
  * Generous limits that only end tests that hang, because a busy machine may need ten times as long. There, a browser
- * may also miss a key press, and a program lose its port to another one: such tests are retried, and the report names
- * them.
+ * may also miss a key press, and a program lose its port to another one: such tests are retried, and the report ends with
+ * the reasons.
  */
 const limits = { retry: 2, testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
 /** A shorter limit for waiting for a single control, so that a missing one fails soon. */
@@ -42,6 +42,23 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/** Says at the end which tests needed another attempt, and why the earlier ones failed. */
+const retriedTests: Reporter = {
+  onTestRunEnd(modules) {
+    const passed = modules.flatMap(({ children }) => [...children.allTests("passed")])
+    for (const test of passed.filter((each) => each.diagnostic()?.flaky)) {
+      const { project, module, fullName } = test
+      const { logger } = project.vitest
+      logger.error(`\nNeeded another attempt: ${module.relativeModuleId} > ${fullName}`)
+      for (const error of test.result().errors ?? []) {
+        // Of a control that is missing, the message has the whole page.
+        const message = error.message.split("\n").slice(0, 20).join("\n")
+        logger.printError({ ...error, message }, { project, showCodeFrame: false })
+      }
+    }
+  }
+}
+
 /** Lists the files whose pages could not connect for `scripts/run-tests.ts`, unless something else has failed. */
 const leftOutFiles: Reporter = {
   onTestRunEnd(modules, errors) {
@@ -56,7 +73,7 @@ const leftOutFiles: Reporter = {
 
 export default defineConfig({
   test: {
-    reporters: ["default", leftOutFiles],
+    reporters: ["default", retriedTests, leftOutFiles],
     silent: "passed-only",
     sequence: { sequencer: LongestFirst },
     projects: [

@@ -3,6 +3,9 @@ import { once } from "node:events"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { hasGroups, isAlive } from "#server/runtime/process/tree.ts"
 
+/** The exit code of shells for a program that was ended by Ctrl+C. */
+export const INTERRUPTED = 130
+
 const parentID = process.ppid
 const PARENT_CHECK_MS = 2000
 /** Signals within this time count as one: the terminal signals all of its programs, and npm forwards what it gets. */

@@ -2,9 +2,10 @@
 
 import { stdout } from "node:process"
 import { NodeRuntime } from "@effect/platform-node"
-import { Effect } from "effect"
+import { Effect, Runtime } from "effect"
 import { openScriptedModel } from "#scripts/demo/model.ts"
 import type { Sample } from "#scripts/demo/sample/sample.ts"
+import { INTERRUPTED } from "#scripts/run.ts"
 import { startServer } from "#test/server.ts"
 import { say } from "../texts.mjs"
 
@@ -29,8 +30,14 @@ export async function showTurn(sample: Sample) {
       console.log()
     })
   })
-  // Ctrl+C interrupts the turn too, which removes the folder of the server.
-  NodeRuntime.runMain(Effect.ensuring(Effect.scoped(turn), Effect.promise(model.close)))
+  let interrupted = false
+  const interrupt = () => void (interrupted = true)
+  process.once("SIGINT", interrupt).once("SIGTERM", interrupt)
+  // Ctrl+C interrupts the turn too, which removes the folder of the server. As it also ends the server, the turn may have
+  // failed before.
+  NodeRuntime.runMain(Effect.ensuring(Effect.scoped(turn), Effect.promise(model.close)), {
+    teardown: (exit, onExit) => (interrupted ? onExit(INTERRUPTED) : Runtime.defaultTeardown(exit, onExit))
+  })
 }
 
 let lineIsOpen = false

@@ -12,12 +12,10 @@ import { buildChanged } from "#scripts/build/build.ts"
 import { type Home, makeHome, storeDemoState } from "#scripts/demo/home.ts"
 import { openScriptedModel } from "#scripts/demo/model.ts"
 import type { Sample } from "#scripts/demo/sample/sample.ts"
-import { run } from "#scripts/run.ts"
+import { INTERRUPTED, run } from "#scripts/run.ts"
 import { signInBeforehand } from "#test/sign-in.ts"
 
 const root = join(import.meta.dirname, "../..")
-/** The exit code of shells for a program that was ended by Ctrl+C. */
-const INTERRUPTED = 130
 
 /** Returns the exit code of the app after its window was closed and the demo's files were removed. */
 export async function showWindow(sample: Sample, locale: string, args: string[]) {

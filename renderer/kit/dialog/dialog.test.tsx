@@ -592,6 +592,25 @@ test("a drawer that is closed before its slide has moved it disappears", async (
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 })
 
+test("a drawer that is opened again while it closes stays open", async () => {
+  const [open, setOpen] = createSignal(true)
+  await mount(() => (
+    <Drawer side="right" open={open()} onOpenChange={setOpen}>
+      <DrawerContent>
+        <style>{`[data-closing] { transition-duration: 300ms !important }`}</style>
+        <DrawerTitle>标签页</DrawerTitle>
+      </DrawerContent>
+    </Drawer>
+  ))
+  const closing = () => document.querySelector("[role=dialog][data-closing]")
+  await expect.poll(() => document.querySelector("[role=dialog]:not([data-transitioning])")).toBeTruthy()
+  setOpen(false)
+  await expect.poll(closing).toBeTruthy()
+  setOpen(true)
+  await expect.poll(closing).toBeNull()
+  await expect.element(page.getByRole("dialog")).toBeVisible()
+})
+
 test("the page takes clicks again after a dialog that was opened while a drawer closed", async () => {
   const dialog = await openStack((props) => {
     const [open, setOpen] = createSignal(true)

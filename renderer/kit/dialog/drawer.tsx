@@ -1,19 +1,21 @@
 // A panel that slides in from the side of the window. Load it with `import()`, because it needs a library of its own.
 
 import Base, { type ContentProps } from "@corvu/drawer"
-import { type ComponentProps, createComputed, createSignal } from "solid-js"
+import { type ComponentProps, createComputed, createMemo, createSignal } from "solid-js"
 import "./drawer.css"
 
 export function Drawer(props: ComponentProps<typeof Base> & { open: boolean }) {
-  // If it is closed before it starts to slide in, the library would still open it, and never close it.
+  // The library ignores that it is closed before it starts to slide in, and that it is opened before it has slid out.
   const [isStarting, setStarting] = createSignal(false)
+  const [isPresent, setPresent] = createSignal(false)
+  const isOpen = createMemo<boolean>((wasOpen) => isStarting() || (props.open && (wasOpen || !isPresent())), false)
   createComputed(() => {
-    if (!props.open) return
+    if (!isOpen()) return
     setStarting(true)
     afterFrames(START_FRAMES, () => setStarting(false))
   })
   // The overlay receives presses outside. If the library disabled the page's pointer events, they could stay off.
-  return <Base noOutsidePointerEvents={false} {...props} open={props.open || isStarting()} />
+  return <Base noOutsidePointerEvents={false} {...props} open={isOpen()} onContentPresentChange={setPresent} />
 }
 
 /** The library starts the slide after two frames, and the third shows the drawer on its way. */

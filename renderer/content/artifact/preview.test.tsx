@@ -506,7 +506,9 @@ describe("the pane", () => {
       </div>
     ))
     const show = (path: string, content: Uint8Array | string) => setFile({ path, content: record(content) })
-    return { container, show }
+    /** The frame of a document. Before it is shown, it reacts to nothing. */
+    const frame = () => container.querySelector<HTMLIFrameElement>('[data-slot="frame"]:not([data-pending]) iframe')
+    return { container, show, frame }
   }
   const button = (name: string) => page.getByRole("button", { name })
 
@@ -554,7 +556,7 @@ describe("the pane", () => {
     "after a click into %s its keys reach the message box, and it runs no script",
     async ([path, make]) => {
       const { title } = document
-      const { container } = await open(path, await make())
+      const { frame } = await open(path, await make())
       const message = document.body.appendChild(document.createElement("textarea"))
       const focusMessage = ({ ctrlKey }: KeyboardEvent) => void (ctrlKey || message.focus())
       document.addEventListener("keydown", focusMessage)
@@ -562,7 +564,6 @@ describe("the pane", () => {
         document.removeEventListener("keydown", focusMessage)
         message.remove()
       })
-      const frame = () => container.querySelector("iframe")
       await expect.poll(() => frame()?.contentDocument?.body.textContent).toContain("绿地")
       await mouse.click(frame()!)
       expect(document.activeElement).toBe(frame())
@@ -578,8 +579,8 @@ describe("the pane", () => {
   )
 
   test("text of a preview is copied without the preview's own style, and formulas as their source", async () => {
-    const { container } = await open("论文.md", "# 题\n\n令 $\\frac{a}{b}$")
-    const content = () => container.querySelector("iframe")?.contentDocument
+    const { frame } = await open("论文.md", "# 题\n\n令 $\\frac{a}{b}$")
+    const content = () => frame()?.contentDocument
     await expect.poll(() => content()?.querySelector(".katex")).toBeTruthy()
     content()!.getSelection()!.selectAllChildren(content()!.body)
     const clipboardData = new DataTransfer()

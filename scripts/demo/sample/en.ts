@@ -160,8 +160,9 @@ export default {
       replies: [
         () => [
           "One command finds every line with a heron, and saves them to a file.",
-          bashCall("grep heron notes.txt | tee herons.txt", "Saves the lines that mention herons to herons.txt")
+          bashCall("grep heron notes.txt > herons.txt", "Saves the lines that mention herons to herons.txt")
         ],
+        () => readCalls("herons.txt"),
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/(\d+) grey herons/g)].map(([, count]) => Number(count))
           const total = counts.reduce((sum, count) => sum + count, 0)

@@ -159,8 +159,9 @@ export default {
       replies: [
         () => [
           "我用一条命令找出所有提到苍鹭的行，并存到一个文件里。",
-          bashCall("grep 苍鹭 观察记录.txt | tee 苍鹭.txt", "找出提到苍鹭的行，存到 苍鹭.txt")
+          bashCall("grep 苍鹭 观察记录.txt > 苍鹭.txt", "找出提到苍鹭的行，存到 苍鹭.txt")
         ],
+        () => readCalls("苍鹭.txt"),
         (results) => {
           const counts = [...(results.at(-1) ?? "").matchAll(/苍鹭(\d+)只/g)].map(([, count]) => Number(count))
           const total = counts.reduce((sum, count) => sum + count, 0)

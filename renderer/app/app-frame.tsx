@@ -21,6 +21,7 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -76,12 +77,18 @@ function registerWorkbenchActions() {
     showTerminal: () => general.newLayoutDesigns() && Boolean(slots.terminal) && general.showTerminal(),
     isTerminalOpen: terminal.opened,
     showChanges: general.newLayoutDesigns,
-    isAnswering: () =>
-      servers.list().some((server) => {
-        if (server.type !== "sidecar") return false
+    isAnswering() {
+      const local = servers.list().filter(({ type }) => type === "sidecar")
+      const isRunning = local.some((server) => {
         const { session_status, session_working } = global.ensureServerCtx(server).sync.session.data
         return Object.keys(session_status).some(session_working)
       })
+      // A further server inside a Linux distribution may never answer.
+      const isKnown = local
+        .filter(ServerConnection.builtin)
+        .every((server) => global.ensureServerCtx(server).sync.isActivityKnown())
+      return isRunning || (isKnown ? false : undefined)
+    }
   })
   onCleanup(() => sidebar?.setActions({}))
 }

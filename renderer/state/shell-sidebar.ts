@@ -57,8 +57,11 @@ export interface ConversationActions {
   showTerminal?(): boolean
   isTerminalOpen?(): boolean
   showChanges?(): boolean
-  /** Whether an answer is running on the account's own server, which stops when the account signs out. */
-  isAnswering?(): boolean
+  /**
+   * Whether an answer is running on the account's own server, which stops when the account signs out. Undefined until
+   * that is known.
+   */
+  isAnswering?(): boolean | undefined
 }
 
 /** The mode in which the composer floats over a document. */

@@ -30,8 +30,11 @@ export function QuorvelWorkspace(props: WorkspaceProps) {
   // The pages start before the account is known, because nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
   const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login
-  const isAnswering = createMemo(() => sidebar.actions().isAnswering?.() ?? false)
-  createEffect(() => void platform.setAnswering?.(isAnswering()).catch(logFailure("report a running answer")))
+  const isAnswering = createMemo(() => (isSignedOut() ? false : sidebar.actions().isAnswering?.()))
+  createEffect(() => {
+    const isRunning = isAnswering()
+    if (isRunning !== undefined) void platform.setAnswering?.(isRunning).catch(logFailure("report a running answer"))
+  })
 
   return (
     <BodiesProvider value={bodies}>

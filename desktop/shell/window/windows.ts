@@ -20,7 +20,7 @@ import type { RecoveryActions } from "#desktop/shell/window/recovery/dialog.ts"
 import { wireWindowRecovery } from "#desktop/shell/window/recovery/watch.ts"
 import { createWindowRegistry } from "#desktop/shell/window/registry.ts"
 import { reportShown } from "#desktop/shell/window/report-shown.ts"
-import { askBeforeInterrupting, isAnswering } from "#desktop/shell/window/running-answer.ts"
+import { askBeforeInterrupting, isAnswering, setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { delayCloseWhileSaving } from "#desktop/shell/window/unsaved.ts"
 import { wireZoom } from "#desktop/shell/window/zoom.ts"
 
@@ -81,6 +81,8 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
       event.preventDefault()
       askBeforeInterrupting("quit", () => app.quit())
     })
+    // The new page reports what is running only once it has read it.
+    setAnswering(window, isAnswering())
     delayCloseWhileSaving(window)
 
     registry.register(id, window)

@@ -1,6 +1,6 @@
 // Passes the events of a server on to the stores, and reloads data after the event stream was interrupted.
 
-import { batch } from "solid-js"
+import { batch, createSignal } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import type { Directory } from "#renderer/sync/directory/directory.ts"
@@ -24,6 +24,7 @@ export function createDispatcher(mirror: {
   refreshProviders: () => Promise<void>
 }) {
   const { session, directories, server, home, queue } = mirror
+  const [isActivityKnown, setActivityKnown] = createSignal(false)
 
   function dispatch(name: string, event: ServerEvent) {
     // Most events are about messages, which only concern the session store.
@@ -115,6 +116,7 @@ export function createDispatcher(mirror: {
     const isOpen = (key: string) => directories().some(({ isActive, list }) => isActive() && list.isThisDirectory(key))
     const otherDirectories = [...new Set(found)].filter((key) => !known.has(key) && !isOpen(key))
     await Promise.all(otherDirectories.map(refreshActivity))
+    setActivityKnown(true)
   }
 
   async function refreshActivity(directory: string) {
@@ -136,7 +138,13 @@ export function createDispatcher(mirror: {
   const dispatchUpdate = (info: Session) =>
     dispatch(info.directory, { id: info.id, type: "session.updated", properties: { sessionID: info.id, info } })
 
-  return { dispatch, dispatchUpdate, refreshActivity, findActivity: () => inBackground(findActivity()) }
+  return {
+    dispatch,
+    dispatchUpdate,
+    refreshActivity,
+    findActivity: () => inBackground(findActivity()),
+    isActivityKnown
+  }
 }
 
 const inBackground = (work: Promise<unknown>) =>

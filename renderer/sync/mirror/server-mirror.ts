@@ -135,6 +135,8 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
       return server.ready()
     },
     session,
+    /** Whether the running sessions of all directories were loaded. */
+    isActivityKnown: dispatcher.isActivityKnown,
     homeSessions,
     queryOptions,
     /** Returns a directory's `[store, update]`, which stay valid until the reactive owner of the caller is disposed. */

@@ -2,45 +2,44 @@ import { deflateSync } from "node:zlib"
 import { expect, onTestFinished, test } from "vitest"
 import { createReader } from "#common/document/reader.ts"
 
-const blank = deflateSync(Buffer.alloc(300 * 2 ** 20, " "))
+/** Returns the stream that is object 3 of `pdfOf`. */
+function streamOf(content: string, megabytes: number, entries = "") {
+  const packed = deflateSync(Buffer.alloc(megabytes * 2 ** 20, content))
+  const start = `<<${entries}/Length ${packed.length}/Filter/FlateDecode>>stream\n`
+  return Buffer.concat([Buffer.from(start), packed, Buffer.from("\nendstream")])
+}
 
-function pdfOf(...[first = "", ...others]: (string | Buffer)[]) {
-  const objects = [`<</Type/Catalog/Pages 2 0 R${first}>>`, "<</Type/Pages/Count 1/Kids[3 0 R]>>", ...others]
+function pdfOf(stream: Buffer, { catalog = "", page = "", pageCount = 1 }) {
+  const pages = Array.from({ length: pageCount }, () => `<</Type/Page/Parent 2 0 R${page}>>`)
+  const kids = pages.map((_, index) => `${index + 4} 0 R`).join(" ")
+  const objects = [
+    `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
+    `<</Type/Pages/MediaBox[0 0 9 9]/Count ${pageCount}/Kids[${kids}]>>`,
+    stream,
+    ...pages
+  ]
   const body = objects.flatMap((content, index) => [`\n${index + 1} 0 obj\n`, content, "\nendobj"])
   return Buffer.concat(["%PDF-1.4", ...body, "\ntrailer\n<</Root 1 0 R>>\n%%EOF\n"].map((part) => Buffer.from(part)))
 }
 
-const page = (content: string) => `<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]${content}>>`
-const stream = (entries: string) =>
-  Buffer.concat([
-    Buffer.from(`<<${entries}/Length ${blank.length}/Filter/FlateDecode>>stream\n`),
-    blank,
-    Buffer.from("\nendstream")
-  ])
+const content = { page: "/Contents 3 0 R" }
+const metadata = pdfOf(streamOf(" ", 300, "/Type/Metadata/Subtype/XML"), { catalog: "/Metadata 3 0 R" })
+const patient = { page: 60_000, pdf: 60_000, file: 60_000 }
 
-const patient = { page: 60_000, file: 60_000 }
-
-test.for<[string, string, Buffer, { workMs: typeof patient; growthMB: number }]>([
-  [
-    "unpacked",
-    "a page that unpacks to 300 MB",
-    pdfOf("", page("/Contents 4 0 R"), stream("")),
-    { workMs: patient, growthMB: 2048 }
-  ],
-  [
-    "tooMuch",
-    "metadata that needs too much memory",
-    pdfOf("/Metadata 4 0 R", page(""), stream("/Type/Metadata/Subtype/XML")),
-    { workMs: patient, growthMB: 150 }
-  ],
+test.for<[string, string, Buffer, { workMs?: Partial<typeof patient>; growthMB?: number }]>([
+  ["unpacked", "a page that unpacks to 300 MB", pdfOf(streamOf(" ", 300), content), {}],
+  ["scan", "pages that share a large background", pdfOf(streamOf(" ", 10), { ...content, pageCount: 9 }), {}],
+  ["tooMuch", "metadata that needs too much memory", metadata, { growthMB: 150 }],
+  ["timeout", "metadata that takes too long", metadata, { workMs: { page: 500 } }],
   [
     "timeout",
-    "metadata that takes too long",
-    pdfOf("/Metadata 4 0 R", page(""), stream("/Type/Metadata/Subtype/XML")),
-    { workMs: { ...patient, page: 500 }, growthMB: 2048 }
+    "pages that take too long together",
+    pdfOf(streamOf(" ", 20), { ...content, pageCount: 99 }),
+    { workMs: { pdf: 1000 } }
   ]
-])("%s: %s", async ([flaw, , content, limits]) => {
-  const reader = createReader(new URL("../../desktop/local/knowledge/parse/entry.ts", import.meta.url), limits)
+])("%s: %s", async ([flaw, , file, { workMs, growthMB = 2048 }]) => {
+  const program = new URL("../../desktop/local/knowledge/parse/entry.ts", import.meta.url)
+  const reader = createReader(program, { workMs: { ...patient, ...workMs }, growthMB })
   onTestFinished(reader.stop)
-  await expect(reader.read({ name: "炸弹.pdf", content })).rejects.toThrow(flaw)
+  await expect(reader.read({ name: "炸弹.pdf", content: file })).rejects.toThrow(flaw)
 })

@@ -21,8 +21,8 @@ export type Report<Result> = "page" | Outcome<Result>
 /** A file that needs more memory ends only the worker, not this process. */
 const MAX_HEAP_MB = 1024
 const LIMITS = {
-  /** The processor time for each page of a PDF, which mostly takes 10 ms, or for the whole of another file. */
-  workMs: { page: 15_000, file: 120_000 },
+  /** The processor time for a page of a PDF, for the whole PDF, and for another file. Ten thousand pages take 30 s. */
+  workMs: { page: 15_000, pdf: 600_000, file: 120_000 },
   /** The most that the whole process may grow. A worker's heap limit doesn't include buffers, such as unpacked data. */
   growthMB: 2048
 }
@@ -48,15 +48,19 @@ export function createReader<Result>(program: URL, limits = LIMITS) {
     const current = (worker ??= startWorker(program))
     const { promise, resolve, reject } = Promise.withResolvers<Outcome<Result>>()
     const maxMemoryBytes = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
-    const maxWorkMs = limits.workMs[documentType(request.name)?.format === "pdf" ? "page" : "file"]
+    const { page, pdf, file } = limits.workMs
+    const [maxStepMs, maxWorkMs] = documentType(request.name)?.format === "pdf" ? [page, pdf] : [file, file]
+    let workedAtStartMs: number | undefined
     let step = startStep()
     async function check() {
       if (process.memoryUsage.rss() > maxMemoryBytes) reject(new DocumentFailure("tooMuch"))
-      if (performance.now() - step.startedAt > maxWorkMs * MAX_WAIT_FACTOR) reject(new DocumentFailure("timeout"))
+      if (performance.now() - step.startedAt > maxStepMs * MAX_WAIT_FACTOR) reject(new DocumentFailure("timeout"))
       const { user, system } = await current.cpuUsage()
       const workedMs = (user + system) / 1000
       step.workedBeforeMs ??= workedMs
-      if (workedMs - step.workedBeforeMs > maxWorkMs) reject(new DocumentFailure("timeout"))
+      workedAtStartMs ??= workedMs
+      if (workedMs - step.workedBeforeMs > maxStepMs || workedMs - workedAtStartMs > maxWorkMs)
+        reject(new DocumentFailure("timeout"))
     }
     // If the worker has ended, its own events say why.
     const timer = setInterval(() => void check().catch(() => undefined), CHECK_MS)

@@ -1,5 +1,6 @@
 // Limits what the packed streams of a PDF unpack to. pdf.js has no limit, and 2 MB can unpack to 2 GB.
 
+import { hash } from "node:crypto"
 import { brotliDecompressSync, inflateSync } from "node:zlib"
 
 const MB = 2 ** 20
@@ -11,10 +12,13 @@ const MAX_RATIO = 32
 const UNPACK: Record<string, typeof inflateSync> = { deflate: inflateSync, brotli: brotliDecompressSync }
 
 let remainingBytes = 0
+/** The hashes of the streams that were unpacked. The background of slides is unpacked again for each of them. */
+const counted = new Set<string>()
 
 /** Has to be called before each file. Returns a function that tells whether the limit was exceeded since. */
 export function limitUnpacking(fileBytes: number) {
   remainingBytes = BASE_BYTES + MAX_RATIO * fileBytes
+  counted.clear()
   return () => remainingBytes < 0
 }
 
@@ -33,9 +37,13 @@ globalThis.DecompressionStream = new Proxy(DecompressionStream, {
 
 /** Returns nothing beyond the limit. After an error, pdf.js would unpack the stream itself. */
 function unpackWithinLimit(unpack: typeof inflateSync, packed: Uint8Array) {
+  if (remainingBytes <= 0) return Buffer.alloc(0)
+  const id = hash("sha1", packed)
+  if (counted.has(id)) return unpack(packed)
   try {
-    const bytes = remainingBytes > 0 ? unpack(packed, { maxOutputLength: remainingBytes }) : Buffer.alloc(0)
+    const bytes = unpack(packed, { maxOutputLength: remainingBytes })
     remainingBytes -= bytes.length
+    counted.add(id)
     return bytes
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ERR_BUFFER_TOO_LARGE") throw error

@@ -68,10 +68,10 @@ async function requestModelList(options: {
   const signal = AbortSignal.any([AbortSignal.timeout(options.timeoutMs), ...(options.signal ? [options.signal] : [])])
   try {
     // A redirect could send the key to another host.
-    const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "error" })
+    const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "manual" })
     if (!response.ok) {
       await response.body?.cancel()
-      return { error: "http", status: response.status }
+      return response.status < 400 ? { error: "invalidResponse" } : { error: "http", status: response.status }
     }
     const data = member(JSON.parse((await readModelListBody(response)) ?? ""), options.listField)
     return Array.isArray(data) ? { data } : { error: "invalidResponse" }

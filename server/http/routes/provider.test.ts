@@ -209,7 +209,7 @@ it.live("lists the models of a service for a page, without passing the key on or
       [401, 200, 200, 400]
     )
     assert.deepStrictEqual(JSON.parse(answers[1]![1]), { models })
-    assert.deepStrictEqual(JSON.parse(answers[2]![1]), { error: "network" })
+    assert.deepStrictEqual(JSON.parse(answers[2]![1]), { error: "invalidResponse" })
     assert.deepStrictEqual(
       asked.map(({ url, headers }) => [url, headers["authorization"], headers["x-a"]]),
       ["/v1/models", "/moved/models"].map((url) => [url, "Bearer s3cr3t", "1"])

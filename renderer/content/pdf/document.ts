@@ -6,6 +6,9 @@ import workerAddress from "#renderer/content/pdf/worker.ts?worker&url"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
 const MAX_PAGES = 10_000
+/** A small file can keep the worker busy for hours. Others mostly open within a second. */
+const MAX_OPENING_MS = 60_000
+const MAX_CLOSING_MS = 2000
 
 /** PDF.js repairs or ignores much that is odd in papers, and would log a warning for each case. */
 const { ERRORS: verbosity } = VerbosityLevel
@@ -35,10 +38,11 @@ export function acquirePdfWorker() {
   }
 }
 
-/** Rejects with the message "password" or "size", or with PDF.js's own error. Starts a worker unless one is given. */
-export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
+/** Rejects with the message "password" or "size", or with another error. Starts a worker unless one is given. */
+export async function openPdf(bytes: Uint8Array, sharedWorker?: PDFWorker) {
+  const worker = sharedWorker ?? new PDFWorker({ verbosity })
   const task = getDocument({
-    ...(worker && { worker }),
+    worker,
     verbosity,
     // Copied, as the buffer is transferred to the worker.
     data: bytes.slice(),
@@ -48,16 +52,26 @@ export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
     wasmUrl: assetFolderURL("wasm"),
     iccUrl: assetFolderURL("iccs")
   })
-  const close = () => task.destroy().catch(logFailure("close a PDF"))
-  try {
+  async function close() {
+    await Promise.race([task.destroy(), failAfter(MAX_CLOSING_MS)]).catch(logFailure("close a PDF"))
+    if (!sharedWorker) worker.destroy()
+  }
+  async function open() {
     const pdf = await task.promise
     if (pdf.numPages > MAX_PAGES) throw new Error("size")
     await pdf.getPage(1)
+    return pdf
+  }
+  try {
+    const pdf = await Promise.race([open(), failAfter(MAX_OPENING_MS)])
     return { pdf, close, [Symbol.dispose]: () => void close() }
   } catch (error) {
     void close()
     throw error instanceof Error && error.name === "PasswordException" ? new Error("password") : error
   }
 }
+
+const failAfter = (ms: number) =>
+  new Promise<never>((_, reject) => setTimeout(reject, ms, new Error("The worker of the PDF doesn't answer")))
 
 const assetFolderURL = (folder: string) => new URL(`/pdf/${folder}/`, location.href).href

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { openPdf } from "#renderer/content/pdf/document.ts"
 import { drawPage } from "#renderer/content/pdf/draw.ts"
 import { chinesePdf } from "#renderer/test/files/make.ts"
@@ -27,4 +27,13 @@ test("a page that unpacks to far more than any other is reported, not drawn", as
   using opened = await openPdf(new Uint8Array(await file.arrayBuffer()))
   const drawing = drawPage(await opened.pdf.getPage(1), 400, new AbortController().signal)
   await expect(drawing).rejects.toThrow("too much")
+})
+
+test("closing a PDF ends its worker, even if that doesn't answer", async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { close } = await openPdf(chinesePdf(1))
+  vi.spyOn(Worker.prototype, "postMessage").mockReturnValue()
+  const terminate = vi.spyOn(Worker.prototype, "terminate")
+  void close()
+  await expect.poll(() => terminate.mock.calls.length, { timeout: 10_000 }).toBe(1)
 })

@@ -15,8 +15,8 @@ test("the text over a page enters the document when it is finished and marked: o
 })
 
 test("a page that unpacks to far more than any other is reported, not drawn", async () => {
-  const spaces = new Blob(Array.from({ length: 80 }, () => " ".repeat(2 ** 20)))
-  const packed = await new Response(spaces.stream().pipeThrough(new CompressionStream("deflate"))).blob()
+  const blank = new Blob(Array<BlobPart>(300).fill(new Uint8Array(2 ** 20)))
+  const packed = await new Response(blank.stream().pipeThrough(new CompressionStream("deflate"))).blob()
   const file = new Blob([
     "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n2 0 obj\n<</Type/Pages/Count 1/Kids[3 0 R]>>\nendobj\n",
     "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>\nendobj\n",

@@ -2,8 +2,8 @@
 
 import "pdfjs-dist/build/pdf.worker.min.mjs"
 
-/** Enough for a blank page, scanned at 600 dpi. */
-const BASE_BYTES = 64 * 1024 * 1024
+/** Enough for the picture of an A3 page at 600 dpi in colour, even if it is blank. */
+const BASE_BYTES = 256 * 1024 * 1024
 /** Pictures and plots are packed to a tenth at best. */
 const MAX_RATIO = 32
 /** The browser unpacks the whole of a piece before it passes anything on. */

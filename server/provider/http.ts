@@ -22,6 +22,7 @@ interface FetchOptions {
   /** Between two chunks of a streamed answer. */
   readonly chunkTimeout?: number | false
   readonly fetch?: unknown
+  readonly baseURL?: unknown
 }
 
 /** Returns the provider's own fetch function, if its options contain one. */
@@ -30,7 +31,7 @@ export const fetchOverride = (options: FetchOptions) =>
 
 const defaultTimeoutMs = 300_000
 
-/** Returns a fetch function that enforces the timeouts. */
+/** Returns a fetch function that enforces the timeouts, and sends the query of the provider's address. */
 export const fetchWithTimeouts =
   ({
     timeout,
@@ -38,7 +39,8 @@ export const fetchWithTimeouts =
     chunkTimeout = defaultTimeoutMs,
     ...options
   }: FetchOptions): typeof fetch =>
-  async (input, init) => {
+  async (request, init) => {
+    const input = withQueryAtEnd(request, options.baseURL)
     const timeoutController = new AbortController()
     /** Aborts the request after a time. Returns a function that cancels the timeout. */
     const startTimeout = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
@@ -91,6 +93,17 @@ export const fetchWithTimeouts =
       ? unexpectedResponseError(String(input), maskedText)
       : fromStreamError({ error: failure })
   }
+
+/** Packages append the path of a request to the whole address, and so to its query. */
+function withQueryAtEnd(request: Parameters<typeof fetch>[0], baseURL: unknown) {
+  const address = URL.parse(String(baseURL))
+  const url = URL.parse(String(request))?.href
+  if (!address?.search || !url?.startsWith(address.href)) return request
+  const { origin, pathname, href, searchParams } = address
+  const target = new URL(origin + pathname.replace(/\/$/, "") + url.slice(href.length))
+  for (const [name, value] of searchParams) target.searchParams.append(name, value)
+  return target
+}
 
 /**
  * Follows redirects only within the same server. `fetch` would follow them to any server with all headers except

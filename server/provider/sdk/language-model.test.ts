@@ -68,7 +68,7 @@ describe("a built-in package", () => {
       const server = yield* startModel
       server.say(reply)
       process.env["TEST_MODEL_PORT"] = new URL(server.url).port
-      const baseURL = "http://127.0.0.1:${TEST_MODEL_PORT}/v1"
+      const baseURL = "http://127.0.0.1:${TEST_MODEL_PORT}/v1?lab=heron"
       const options = { baseURL, apiKey: "k-1\n", headers: { "x-lab": "heron" }, ...own }
       const p = { npm: Package[name].npm, options, models: { m1: { headers: { "x-model": "m1" } } } }
 
@@ -88,7 +88,8 @@ describe("a built-in package", () => {
 
       assert.strictEqual(events.map((event) => (event.type === "text-delta" ? event.text : "")).join(""), "白鹭")
       assert.deepInclude(events.at(-1), { type: "finish", reason: "stop" })
-      const { headers, body } = server.requests[0]!
+      const { url, headers, body } = server.requests[0]!
+      assert.match(url, /^\/v1\/.*[?&]lab=heron$/)
       assert.match(`${headers[keyHeader]}`, /^(Bearer )?k-1$/)
       assert.deepInclude(headers, { "x-lab": "heron", "x-model": "m1" })
       assert.include(JSON.stringify(body), picture)

@@ -119,7 +119,8 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
     headers: { ...(api.settings?.["headers"] as object | undefined), ...request.headers },
     ...(api.url !== undefined && { baseURL: api.url })
   } as Record<string, unknown>
-  const limits = { timeout: settings["timeout"], headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch }
+  const { timeout, baseURL } = settings
+  const limits = { timeout, headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch, baseURL }
   const send = withStandardEvents(fetchWithTimeouts(limits as Parameters<typeof fetchWithTimeouts>[0]))
   return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
 }

@@ -8,7 +8,6 @@ import {
   type ProjectFiles
 } from "#renderer/latex/failure/diagnosis.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
-import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 
 export interface LatexCompileFailureProps {
   job: Readonly<LatexCompileJob>
@@ -51,8 +50,6 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     setRepairState("sending")
     const isSent = await props.onFix().catch(logFailure("ask for the repair of a compile"))
     if (isCurrent()) setRepairState(isSent ? "sent" : "failed")
-    // The button that had the focus is disabled now, and the answer appears in the conversation.
-    if (document.activeElement?.matches("body, :disabled")) focusEditor(activeEditor())
   }
 
   function reset() {

@@ -55,6 +55,8 @@ export function registerHandoffs(composer: HandoffComposer) {
     if (kindsBeingSent.has(kind) || !isWanted()) return undefined
     const send = async () => (await composer.beforeSubmit()) && isWanted() && composer.send(parts())
     composer.reveal()
+    // The pressed button is disabled while its request is being sent, and would drop the focus.
+    if (document.activeElement?.matches(":disabled")) focusEditor(composer.editor())
     kindsBeingSent.add(kind)
     return send()
       .catch((error: unknown) => {

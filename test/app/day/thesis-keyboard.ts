@@ -64,7 +64,9 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await desk.editor.and(page.locator(":focus")).waitFor()
   await enter(conversation)
   await enter(button("让助手修复"))
-  await desk.editor.and(page.locator(":focus")).waitFor()
+  // What is typed while the request is being sent, and its conversation created, belongs in the message box.
+  await keys.type("Thanks")
+  await desk.editor.and(page.locator(":focus")).getByText("Thanks", { exact: true }).waitFor()
   await enter(canvas.getByRole("button", { name: "3 条修改建议" }))
   const proposals = canvas.locator('[data-slot="review-list"] li')
   for (const [left, decision] of [

@@ -72,7 +72,10 @@ export const VIEWS_REQUESTS = {
 export const VIEWS_EVENTS = {
   /** The state of the visible view. */
   "quorvel.subscribe": event<ProductViewState>("quorvel-state"),
-  /** A view that had the keyboard focus was covered or closed, so the app's own page receives the keys now. */
-  "quorvel.subscribeKeyboard": event<void>("quorvel-keyboard"),
+  /**
+   * A view that had the keyboard focus was covered or closed, so the app's own page receives the keys now. True if it was
+   * covered.
+   */
+  "quorvel.subscribeKeyboard": event<boolean>("quorvel-keyboard"),
   "quorvel.projectManager.subscribe": event<ManagerSelection & { product: ManagerProduct }>("quorvel-manager-selection")
 }

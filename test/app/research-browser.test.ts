@@ -168,7 +168,9 @@ test("typing in a web page goes on, whatever the app draws over it, and none of 
     new KeyboardEvent("keydown", { key: ",", code: "Comma", ctrlKey: true, bubbles: true }))`)
   await expect.poll(() => visibleViews(desk)).toEqual([])
   await frame.keyboard.type("x")
-  await page.getByRole("dialog").press("Escape")
+  // An Escape that is pressed while the keyboard focus is on its way to the dialog is lost.
+  const dialog = page.getByRole("dialog")
+  await expect.poll(() => frame.keyboard.press("Escape").then(() => dialog.count())).toBe(0)
   await type("3")
   // A popup that closes itself returns the focus as well.
   await frame.keyboard.press("Enter")

@@ -112,14 +112,15 @@ function createStage(window: BrowserWindow) {
     placement !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
 
   /**
-   * Moves the focus to the app's page if the view had it. Otherwise, removing the view leaves the window without focus.
+   * Moves the focus to the app's page if the view had it, before the view is removed: until then no page would have it,
+   * and keys would be lost.
    */
   function withFocusReturned(removeView: () => void) {
-    const hadFocus = hasFocus()
+    if (hasFocus()) {
+      pushEvent(window, "quorvel.subscribeKeyboard", cover !== undefined)
+      window.webContents.focus()
+    }
     removeView()
-    if (!hadFocus) return
-    pushEvent(window, "quorvel.subscribeKeyboard", undefined)
-    window.webContents.focus()
   }
 
   function focus() {

@@ -23,7 +23,9 @@ export function manageKeyboardFocus(bridge: Pick<QuorvelApi, "focusView" | "subs
     void bridge.focusView().catch(logFailure("give the keyboard back to an embedded page"))
   }
 
-  const stop = bridge.subscribeKeyboard(() => {
+  const stop = bridge.subscribeKeyboard((wasCovered) => {
+    // What covered the embedded page may have been closed before this event arrived.
+    if (wasCovered && !isCovered) return returnFocus()
     mustReturnFocus = true
     // Dialogs and menus take the focus themselves.
     if (!document.activeElement?.closest(OVERLAYS)) focusHolder()

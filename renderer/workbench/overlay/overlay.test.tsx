@@ -6,6 +6,7 @@ import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { mountShell } from "#renderer/test/shell.ts"
 import "../frame/panel/region.css"
+import { manageKeyboardFocus } from "#renderer/workbench/overlay/keyboard.ts"
 import { createNativePreview } from "#renderer/workbench/overlay/preview.ts"
 import { observeNativeOverlays } from "#renderer/workbench/overlay/watch.ts"
 
@@ -50,6 +51,23 @@ test("while the user may be typing in a view, a menu covers it, but a tooltip th
     observeNativeOverlays(update)()
   }
   expect(update.mock.calls.flat()).toEqual([false, true, false])
+})
+
+test("a view gets the keyboard back even if its cover was closed before the page knew that the view had it", () => {
+  const focusView = vi.fn(async () => {})
+  let report = (_wasCovered: boolean) => {}
+  const subscribeKeyboard = (listener: typeof report) => {
+    report = listener
+    return () => {}
+  }
+  const keyboard = manageKeyboardFocus({ focusView, subscribeKeyboard })
+  onTestFinished(keyboard.stop)
+  keyboard.setCovered(true)
+  keyboard.setCovered(false)
+  report(false)
+  expect(focusView).not.toHaveBeenCalled()
+  report(true)
+  expect(focusView).toHaveBeenCalledOnce()
 })
 
 test.each([VIEWPORT, '<div role="menu"></div>'])(

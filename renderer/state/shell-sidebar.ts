@@ -68,6 +68,8 @@ export interface ConversationActions {
 export interface ImmersiveDock {
   available(): boolean
   enabled(): boolean
+  /** Whether there is room for the message box, and the user has not collapsed it. */
+  expanded(): boolean
   enter(): void
   setWorking(working: boolean): void
   /** Returns a function that removes the registration. */

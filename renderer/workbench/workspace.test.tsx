@@ -1,8 +1,11 @@
 import { describe, expect, test, vi } from "vitest"
 import { type Locator, page, userEvent } from "vitest/browser"
+import { createState } from "#renderer/kit/state.ts"
 import type { Preparation } from "#renderer/platform/event/session.ts"
-import { answerRequests, sendEvent } from "#renderer/platform/event/window.ts"
+import { answerRequests, sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
+import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prompt-state.ts"
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
@@ -120,7 +123,7 @@ describe("layout", () => {
   })
 
   test("the conversation floats over the editor, can be collapsed, and returns to its place", async () => {
-    const { shell, showSession } = await openWorkspace()
+    const { shell, sidebar, showSession } = await openWorkspace()
     await showSession("ses_1")
     const message = field("消息").element()
     registry.recordSessionDocument("ses_1", "latex", "正文")
@@ -137,6 +140,24 @@ describe("layout", () => {
     await expect.element(message).toBeVisible()
     await button("退出沉浸").click()
     expect([widthOf(conversation), field("消息").element()]).toEqual([360, message])
+
+    // A request to the assistant opens the collapsed conversation.
+    shell.immersive.enter()
+    await button("收起对话").click()
+    const ready = Object.assign(() => true, { promise: Promise.resolve() })
+    const stop = registerHandoffs({
+      prompt: { ...createPromptStateValue(createState(promptStore())), ready },
+      editor: () => ({ element: message as HTMLElement, focus() {}, caret: () => 0, setCaret() {} }),
+      session: () => "ses_1",
+      reveal: () => sidebar?.reveal(),
+      beforeSubmit: () => true,
+      send: async () => true
+    })
+    const failure = { sessionID: "ses_1", action: "修复", projectID: "正文", isCurrent: () => true }
+    expect(await sendRequest("quorvel:latex-compile-fix", failure)).toBe(true)
+    await expect.element(message).toBeVisible()
+    stop()
+    await button("退出沉浸").click()
 
     // If the editor is too low for both, the conversation replaces it.
     shell.immersive.enter()

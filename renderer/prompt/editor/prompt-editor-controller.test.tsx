@@ -375,7 +375,7 @@ test("while the page checks a message, a second Enter does nothing, and typing c
 test("immersive mode is informed when the agent starts working, and when the message box is removed", async () => {
   const setWorking = vi.fn()
   const enter = vi.fn()
-  const mode = { available: () => true, enabled: () => false, enter }
+  const mode = { available: () => true, enabled: () => false, expanded: () => false, enter }
   const immersive = { ...mode, setWorking, register: () => () => {} }
   const { server, unmount } = await openEditor({ immersive })
   await server.model.say([{ gate: "never" }])

@@ -58,9 +58,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
         <Show when={immersive.enabled()}>
           <ImmersiveDockHeader />
         </Show>
-        <div id={CONVERSATION_ID} inert={isImmersiveCollapsed()}>
-          {props.children}
-        </div>
+        <div id={CONVERSATION_ID}>{props.children}</div>
         <Show when={state.scholarRunning && !isImmersiveCollapsed()}>
           <RoundtableStatus />
         </Show>

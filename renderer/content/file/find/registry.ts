@@ -64,7 +64,9 @@ function nearestHost() {
 
 function nearestHosts() {
   const shown = [...hosts].filter(
-    (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
+    (host) =>
+      host.element().checkVisibility({ visibilityProperty: true }) &&
+      !host.element().closest('[aria-hidden="true"], [inert]')
   )
   // Goes up from the focused element, which may be in the viewer or a button beside it.
   for (let ancestor = document.activeElement; ancestor; ancestor = ancestor.parentElement) {

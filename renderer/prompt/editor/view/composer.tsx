@@ -1,6 +1,6 @@
 // The complete message box, as the pages use it.
 
-import { createEffect, type JSX, onCleanup, Show } from "solid-js"
+import { createEffect, createSignal, type JSX, onCleanup, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -53,10 +53,18 @@ function ImmersiveEditorButton(props: { working: boolean }) {
   createEffect(() => dock?.setWorking(props.working))
   onCleanup(() => dock?.setWorking(false))
 
-  /** Also moves the focus to the editor, because the pressed button disappears. */
+  // The pressed button disappears, so the focus moves to the editor, which is hidden until the document below is drawn.
+  const [isEntering, setEntering] = createSignal(false)
+  createEffect(() => {
+    if (!isEntering() || (dock?.enabled() && !dock.expanded())) return
+    setEntering(false)
+    // In a low window this may be much later, while the user is typing in the document.
+    if (!document.activeElement?.matches("input, textarea, [contenteditable]")) focusEditor(activeEditor())
+  })
+
   function enter() {
     dock?.enter()
-    queueMicrotask(() => focusEditor(activeEditor()))
+    setEntering(true)
   }
 
   return (

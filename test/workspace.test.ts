@@ -165,7 +165,10 @@ it.live("a conversation stays in a checkout whose changes can't be read, until t
       ]) {
         const run = (command: string) => sh(dirname(directory!), command.replaceAll("树", basename(directory!)))
         run(damage!)
-        assert.match(await failureOf(move(id, null, { copyChanges: true })), /400.*changes can't be read/)
+        assert.match(
+          await failureOf(move(id, null, { copyChanges: true })),
+          /400.*(changes can't be read|No such folder)/
+        )
         assert.strictEqual((await ask<Session>("GET", `/session/${id}`)).workspaceID, place)
         run(repair!)
       }

@@ -30,7 +30,11 @@ export function QuorvelWorkspace(props: WorkspaceProps) {
   // The pages start before the account is known, because nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
   const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login
-  const isAnswering = createMemo(() => (isSignedOut() ? false : sidebar.actions().isAnswering?.()))
+  const isAnswering = createMemo<boolean | undefined>((before) => {
+    if (isSignedOut()) return false
+    // What this page has seen to end has ended, even if it doesn't know of all conversations.
+    return sidebar.actions().isAnswering?.() ?? (before === undefined ? undefined : false)
+  })
   createEffect(() => {
     const isRunning = isAnswering()
     if (isRunning !== undefined) void platform.setAnswering?.(isRunning).catch(logFailure("report a running answer"))

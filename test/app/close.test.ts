@@ -34,6 +34,7 @@ test("closing the last window asks only while an answer is running, also one in 
   await question.getByRole("button", { name: "取消" }).click()
   ended.resolve()
   await expect.poll(async () => (await desk.client.session.status()).data).toEqual({})
+  await page.getByRole("img", { name: "正在处理" }).waitFor({ state: "detached" })
 
   await choose(app, "window.close")
   expect(await app.ended).toMatchObject({ code: 0 })

@@ -316,6 +316,7 @@ test("the panel lists the files that a conversation has created, and previews th
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
   desk.model.say(write, "写好了")
   await desk.send("写引言")
+  await panel.getByRole("button", { name: /^(已改动|Changed)/ }).click()
   await expect.poll(rows).toEqual(["a.tex", "out.csv"])
 
   await panel.getByRole("button", { name: /^(全部|All)/ }).click()
@@ -347,6 +348,7 @@ test("the panel lists the files that a conversation has created, and previews th
   await page.locator('[data-component="session-sidebar"]').getByText(session.title).click()
   await page.locator("main").getByText(session.title).waitFor()
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  await panel.getByRole("button", { name: /^(已改动|Changed)/ }).click()
   const command = "echo a,b > out.csv && mkdir 下载 && echo > 下载/x.pdf"
   desk.model.say({ call: "bash", with: { command, description: "表" } }, write, "好")
   await desk.send("再做一次")

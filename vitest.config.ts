@@ -21,8 +21,8 @@ const browser = {
 
 /**
  * Generous limits that only end tests that hang, because a busy machine may need ten times as long. There, a browser
- * may also miss a key press, and a program lose its port to another one: such tests are retried, and the report ends with
- * the reasons.
+ * may also miss a key press, a program lose its port to another one, and a test in the browser find in the clipboard what
+ * another one has copied, as they share it: such tests are retried, and the report ends with the reasons.
  */
 const limits = { retry: 2, testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
 /** A shorter limit for waiting for a single control, so that a missing one fails soon. */

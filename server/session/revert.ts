@@ -5,6 +5,7 @@ import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Part, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { FileDiff, RevertInput, Session as SessionRecord } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -23,8 +24,7 @@ import {
   incompleteError,
   revertFiles,
   type RevertIncompleteError,
-  undoRevert,
-  unrecorded
+  undoRevert
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { isUnrecorded, StepChanges } from "#server/session/step-changes.ts"
@@ -122,7 +122,7 @@ function* make() {
         ...describeProblems(earlierOutcome),
         ...describeProblems(outcome),
         ...describeKeptPapers(changedPapers(revertedMessages)),
-        ...(revertedMessages.some(isUnrecorded) ? [unrecorded] : [])
+        ...(revertedMessages.some(isUnrecorded) ? [REVERT_PHRASES.unrecorded] : [])
       ]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),

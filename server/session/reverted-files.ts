@@ -8,8 +8,6 @@ import { deleteNeedlessCopies } from "#server/project/snapshot/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted } from "#server/session/tool-changes.ts"
 
-export const { unrecorded } = REVERT_PHRASES
-
 /** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
   message: Schema.String,

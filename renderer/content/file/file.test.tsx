@@ -1,6 +1,7 @@
 import { type Component, createSignal, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { copyWithoutTheme } from "#renderer/content/copy.ts"
 import { fileDiffFromPatch } from "#renderer/content/diff/patch.ts"
 import { File } from "#renderer/content/file/file.tsx"
 import type { FileProps } from "#renderer/content/file/props.ts"
@@ -166,13 +167,14 @@ test("by keyboard, a paragraph higher than the view is shown from its start", as
   await expect.poll(() => Math.round(distance())).toBe(0)
 })
 
+/** Returns what the page writes into the clipboard. The clipboard itself is shared with the pages of other test files. */
 async function copied() {
-  const question = page.getByLabelText("提问")
+  const write = vi.spyOn(DataTransfer.prototype, "setData")
   await userEvent.keyboard("{Control>}c{/Control}")
-  await question.clear()
-  await question.click()
-  await userEvent.keyboard("{Control>}v{/Control}")
-  return question.element()
+  const texts = write.mock.calls.flatMap(([type, text]) => (type === "text/plain" ? text : []))
+  write.mockRestore()
+  await page.getByLabelText("提问").click()
+  return texts.join()
 }
 
 test("selected text is copied completely, even if some of its rows are no longer rendered", async () => {
@@ -190,7 +192,7 @@ test("selected text is copied completely, even if some of its rows are no longer
   })
   await userEvent.click(all('[data-line="2"]')[0]!)
   await userEvent.keyboard("{Control>}a{/Control}")
-  expect(await copied()).toHaveValue(contents.trimEnd())
+  expect(await copied()).toBe(contents.trimEnd())
 
   scroller.scrollTo(0, 0)
   await expect.poll(() => all('[data-line="2"]')).toHaveLength(1)
@@ -199,7 +201,7 @@ test("selected text is copied completely, even if some of its rows are no longer
   await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
   await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
   expect(onLineSelected).toHaveBeenLastCalledWith({ start: 2, end: 1003 })
-  expect(await copied()).toHaveValue(contents.split("\n").slice(1, 1003).join("\n"))
+  expect(await copied()).toBe(contents.split("\n").slice(1, 1003).join("\n"))
 
   // Scrolls during the drag.
   const wordIn = (line: number) => document.createTreeWalker(all(`[data-line="${line}"]`)[0]!, 4).nextNode()!
@@ -227,19 +229,21 @@ test("text that is selected without lines is copied completely, even if some of 
   )
   const { all, scroller } = await show({ mode: "text", file: text(contents) }, Panel)
   const row = (line: number) => all(`[data-line="${line}"]`)[0]!
+  copyWithoutTheme(document)
 
   await userEvent.click(row(2))
   await userEvent.keyboard("{Control>}a{/Control}")
-  expect(await copied()).toHaveValue(contents)
+  expect(await copied()).toBe(contents)
   await page.getByRole("button", { name: "返回" }).click()
   await userEvent.keyboard("{Control>}a{/Control}")
-  expect(await copied()).toHaveValue(contents)
+  expect(await copied()).toBe(contents)
+  page.getByLabelText("提问").element().blur()
   getSelection()?.selectAllChildren(document.body)
-  expect(await copied()).toHaveValue(expect.stringContaining(contents))
+  expect(await copied()).toContain(contents)
 
   await userEvent.dblClick(row(2))
   await userEvent.keyboard("{Control>}{Shift>}{End}{/Shift}{/Control}")
-  expect(await copied()).toHaveValue(from(2))
+  expect(await copied()).toBe(from(2))
 
   scroller.scrollTo(0, 0)
   await expect.poll(() => row(2)).toBeDefined()
@@ -247,7 +251,7 @@ test("text that is selected without lines is copied completely, even if some of 
   const word = getSelection()?.toString()
   scroller.scrollTo(0, 24 * 2000)
   await expect.poll(() => row(2)).toBeUndefined()
-  expect(await copied()).toHaveValue(word)
+  expect(await copied()).toBe(word)
 })
 
 test("a right click on selected text selects it again for the context menu, although a comment has taken the focus", async () => {
@@ -284,7 +288,7 @@ test("both texts of a long change are copied completely", async () => {
   scroller.scrollTo(0, 24 * 1000)
   await expect.poll(() => all('[data-line="1003"]')).toHaveLength(1)
   await userEvent.click(all('[data-line="1003"]')[0]!, { modifiers: ["Shift"] })
-  expect(await copied()).toHaveValue(`旧\n${lines(1003).trimEnd()}`)
+  expect(await copied()).toBe(`旧\n${lines(1003).trimEnd()}`)
 })
 
 test("a change at the end of a long paragraph is shown with its words marked", async () => {

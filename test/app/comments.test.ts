@@ -165,7 +165,7 @@ test("a comment on the last turn's changes stays open while the next turn runs, 
     "写好了"
   )
   await desk.send("改一处")
-  await desk.page.locator("main").getByText("改过的一段").waitFor()
+  await desk.page.locator("main").getByText("改过的一段").first().waitFor()
   await openPanel(desk)
   await desk.page.getByRole("tab", { name: "更改" }).click()
   await panelOf(desk).getByText("改过的一段。").waitFor()

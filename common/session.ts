@@ -41,6 +41,10 @@ const SessionSummary = Schema.Struct({
 })
 type SessionSummary = typeof SessionSummary.Type
 
+/** A file that a revert has given its old content again, and the place of the version that it had before. */
+export const SetBackFile = Schema.Struct({ file: Schema.String, version: Schema.String })
+export type SetBackFile = typeof SetBackFile.Type
+
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
   partID: Schema.optionalKey(PartID),

@@ -47,7 +47,7 @@ const start = Effect.gen(function* () {
     /** Cleans the stores as another server with the same data folder does. */
     clean: () => {
       const script = `import { Effect } from "effect"
-        import { cleanStores } from "#server/project/snapshot/clean-up.ts"
+        import { cleanStores } from "#server/project/snapshot/clean/clean-up.ts"
         await Effect.runPromise(cleanStores(${JSON.stringify(server.data)}, 0, 0))
         process.exit()`
       const env = environmentIn(dirname(dirname(server.data)))

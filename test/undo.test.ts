@@ -367,7 +367,7 @@ it.live("what the user saved into files while a revert replaced them is found af
       const names = ["论文.tex", "笔记.txt", `${"很长的题目".repeat(15)}.md`]
       sh(server.project, `printf '%s\\n' '*.md' '.*' > .gitignore; echo mine | tee 笔记.txt ${names[2]}`)
       const known = sh(server.project, "git hash-object 论文.tex").trim()
-      const script = `import { deleteKeepingSpare } from "#server/project/snapshot/spare.ts"
+      const script = `import { deleteKeepingSpare } from "#server/project/snapshot/revert/spare.ts"
         for (const name of ${JSON.stringify(names)})
           await deleteKeepingSpare(${JSON.stringify(server.project)}, name, ${JSON.stringify(known)})`
       execFileSync(process.execPath, ["--input-type=module", "--eval", script], { cwd: import.meta.dirname })

@@ -4,7 +4,7 @@ import { basename } from "node:path"
 import { Effect, Schema } from "effect"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
-import { deleteNeedlessCopies } from "#server/project/snapshot/keep-version.ts"
+import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted } from "#server/session/tool-changes.ts"
 
@@ -71,7 +71,7 @@ export const incompleteError = (outcome: Outcome, warnings = describeProblems(ou
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-export const nothingReverted: Outcome = { kept: [], copies: [], merged: [] }
+export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], setBack: [] }
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,

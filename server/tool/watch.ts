@@ -1,7 +1,7 @@
 // A running tool call reports here when it changes files, so that its changes can be told from the user's own edits.
 
 import { Context, Effect } from "effect"
-import type { Edit } from "#server/project/snapshot/known-edits.ts"
+import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 
 export interface ToolWatch {
   /** Wraps a question to the user. While it is open, the call changes no files. */

@@ -2,8 +2,8 @@
 
 import { parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
+import { worktreeOf } from "#server/project/snapshot/capture/store.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
-import { worktreeOf } from "#server/project/snapshot/store.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"

@@ -1,7 +1,7 @@
 // Reads and writes several files at once, for a change of all of them or none.
 
 import { Effect } from "effect"
-import type { Edit } from "#server/project/snapshot/known-edits.ts"
+import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type FileChange, type FileContent, isText } from "#server/tool/file/change.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, type PlatformError, Result } from "effect"
 import { type FileCall, type FileVersion, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
-import type { Edit } from "#server/project/snapshot/known-edits.ts"
+import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"

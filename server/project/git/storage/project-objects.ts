@@ -1,12 +1,13 @@
 // Gives a storage repository the objects of the project's repository, so that the snapshots outlive it.
 
 import { constants, existsSync, linkSync } from "node:fs"
-import { copyFile, mkdir, readdir, readFile, rm, statfs, writeFile } from "node:fs/promises"
+import { copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises"
 import { dirname, join, resolve } from "node:path"
 import { Effect } from "effect"
 import { findBlobs } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
+import { hasRoom } from "#server/project/git/storage/budget.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 
 /** Names the folders from which a repository borrows objects. */
@@ -90,13 +91,6 @@ export async function linkObjects(folders: readonly string[], gitDirectory: stri
 }
 
 export const linkedFolders = (gitDirectory: string) => linesOf(linkedIn(gitDirectory))
-
-export async function hasRoom(gitDirectory: string, files: Iterable<{ readonly size: number }>) {
-  const { blocks, bavail, bsize } = await statfs(gitDirectory)
-  const bytes = Array.from(files).reduce((sum, { size }) => sum + size, 0)
-  // Some network drives report a size of 0.
-  return blocks === 0 || bytes < (bavail * bsize) / 2
-}
 
 /** Without the index, which comes last, git doesn't use a pack. */
 async function linkFiles(from: string, to: string) {

@@ -5,9 +5,9 @@ import { Effect } from "effect"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { type Modes, usualMode } from "#server/project/snapshot/modes.ts"
-import type { Patch } from "#server/project/snapshot/patch.ts"
-import type { Capture, Store } from "#server/project/snapshot/store.ts"
+import { type Modes, usualMode } from "#server/project/snapshot/capture/modes.ts"
+import type { Patch } from "#server/project/snapshot/capture/patch.ts"
+import type { Capture, Store } from "#server/project/snapshot/capture/store.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** A file that the revert leaves unchanged. */

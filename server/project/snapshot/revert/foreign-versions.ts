@@ -6,10 +6,10 @@ import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import type { Repository } from "#server/project/git/repository.ts"
-import type { Author } from "#server/project/snapshot/keep-version.ts"
-import type { Patch } from "#server/project/snapshot/patch.ts"
-import { namesIn, type Plan } from "#server/project/snapshot/plan.ts"
-import type { Capture, Store } from "#server/project/snapshot/store.ts"
+import type { Patch } from "#server/project/snapshot/capture/patch.ts"
+import type { Capture, Store } from "#server/project/snapshot/capture/store.ts"
+import type { Author } from "#server/project/snapshot/revert/keep-version.ts"
+import { namesIn, type Plan } from "#server/project/snapshot/revert/plan.ts"
 
 interface Revert {
   readonly patches: readonly Patch[]

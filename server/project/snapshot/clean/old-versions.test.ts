@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { deleteOldVersions } from "#server/project/snapshot/keep-version.ts"
+import { deleteOldVersions } from "#server/project/snapshot/clean/old-versions.ts"
 import { Path } from "#server/runtime/global.ts"
 
 it.effect("what reverts have moved out of projects is kept for 30 days", () =>

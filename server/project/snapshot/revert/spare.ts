@@ -7,8 +7,8 @@ import { basename, dirname, join } from "node:path"
 import { move, retryWhileInUse } from "#common/file-in-use.ts"
 import { pathOf } from "#server/project/git/name.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
-import { haveSameContent, shorten, withNameLimit } from "#server/project/snapshot/free-name.ts"
-import { makeVersionKeeper } from "#server/project/snapshot/keep-version.ts"
+import { haveSameContent, shorten, withNameLimit } from "#server/project/snapshot/revert/free-name.ts"
+import { makeVersionKeeper } from "#server/project/snapshot/revert/keep-version.ts"
 import { temporaryName } from "#server/runtime/file/replace.ts"
 
 /**

@@ -5,9 +5,9 @@ import { Effect } from "effect"
 import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
-import { changesSince, mayHaveExisted } from "#server/project/snapshot/left-out.ts"
-import { modesBefore } from "#server/project/snapshot/modes.ts"
-import type { Capture } from "#server/project/snapshot/store.ts"
+import { changesSince, mayHaveExisted } from "#server/project/snapshot/capture/left-out.ts"
+import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
+import type { Capture } from "#server/project/snapshot/capture/store.ts"
 import { isTemporary } from "#server/runtime/file/replace.ts"
 
 export interface Patch {

@@ -8,6 +8,7 @@ import { encodeName } from "#server/project/git/name.ts"
 import { findBlobs } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
+import { hasRoom } from "#server/project/git/storage/budget.ts"
 import {
   idsIn,
   listLocalObjects,
@@ -15,11 +16,11 @@ import {
   removePack,
   type StoredFile
 } from "#server/project/git/storage/local-objects.ts"
-import { borrowedFolders, hasRoom, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
+import { borrowedFolders, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
 import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
-import { capturesSince } from "#server/project/snapshot/captures.ts"
-import type { References } from "#server/project/snapshot/references.ts"
-import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/store.ts"
+import { capturesSince } from "#server/project/snapshot/capture/captures.ts"
+import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/capture/store.ts"
+import type { References } from "#server/project/snapshot/clean/references.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** Maps the ids of objects to their names, by which git finds the versions of a file. */

@@ -6,7 +6,7 @@ import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
-import type { Patch } from "#server/project/snapshot/patch.ts"
+import type { Patch } from "#server/project/snapshot/capture/patch.ts"
 
 /** A file before and after it was edited. A content is undefined if there was no file. */
 export interface Edit {

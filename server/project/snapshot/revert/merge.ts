@@ -6,10 +6,10 @@ import { isPdf } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { mergeTexts } from "#server/project/git/merge.ts"
 import type { Repository } from "#server/project/git/repository.ts"
-import type { ForeignVersion } from "#server/project/snapshot/foreign-versions.ts"
-import type { Patch } from "#server/project/snapshot/patch.ts"
-import { namesIn, type Plan } from "#server/project/snapshot/plan.ts"
-import type { Store } from "#server/project/snapshot/store.ts"
+import type { Patch } from "#server/project/snapshot/capture/patch.ts"
+import type { Store } from "#server/project/snapshot/capture/store.ts"
+import type { ForeignVersion } from "#server/project/snapshot/revert/foreign-versions.ts"
+import { namesIn, type Plan } from "#server/project/snapshot/revert/plan.ts"
 
 /** Larger files are rarely texts. */
 const maxBytes = 20_000_000

@@ -15,6 +15,9 @@ export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], 
   )
 })
 
+export const totalSize = (files: ReadonlyMap<string, { readonly size: number }>) =>
+  Array.from(files.values()).reduce((sum, { size }) => sum + size, 0)
+
 /** Returns the content of each blob that exists. */
 export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], gitOptions: GitOptions) {
   const output = yield* catFile("--batch", ids, gitOptions)

@@ -1,11 +1,59 @@
-// Limits what the earlier versions of the user's files take of the disk that holds the program's data.
+// Limits what undo takes of the disk with the program's data: the snapshots, and the versions that reverts have put aside.
+// Whatever copies a file there asks first.
 
-import { statfs } from "node:fs/promises"
+import { readdir, statfs } from "node:fs/promises"
+import { join } from "node:path"
+import { forEachLstat } from "#server/project/git/name.ts"
+import { Path } from "#server/runtime/global.ts"
 
-/** Whether these files may still be stored in the folder. Half of what is free there stays for other programs. */
-export async function hasRoom(folder: string, files: Iterable<{ readonly size: number }>) {
-  const { blocks, bavail, bsize } = await statfs(folder)
-  const bytes = Array.from(files).reduce((sum, { size }) => sum + size, 0)
+const folders = [join(Path.data, "snapshot"), join(Path.data, "undone")]
+/** Undo may take this share of what would be free without it. */
+const share = 1 / 4
+/** So much more is always stored while there is this much space: texts, beside large files that have used up the share. */
+const textBytes = 2 * 1024 ** 2
+const neededForTexts = 100 * 1024 ** 2
+/** Counting thousands of files takes a quarter of a second. */
+const countPauseMs = 5000
+const maxCountAgeMs = 60 * 60 * 1000
+
+/** What undo had stored when the disk had so much free space. */
+let lastCount = { stored: 0, free: 0, time: -Infinity }
+
+/**
+ * Whether undo may store so many bytes more. Ask once for all files that are copied together. Those that are only renamed
+ * need no room.
+ */
+export const hasRoom = async (bytes: number) => bytes <= (await roomLeft(bytes))
+
+/** Returns how many bytes more undo may store, or, without counting them, any number that is enough for `wanted`. */
+async function roomLeft(wanted = Infinity) {
+  const free = await freeBytes()
+  const forTexts = free > neededForTexts ? textBytes : 0
+  if (free === Infinity || wanted <= forTexts) return free
+  const leftBeside = (stored: number) => Math.max(share * (free + stored) - stored, forTexts)
+  // What the disk has lost since the last count may all be undo's.
+  const left = leftBeside(lastCount.stored + Math.max(lastCount.free - free, 0))
+  const age = performance.now() - lastCount.time
+  if (age < countPauseMs || (wanted <= left && age < maxCountAgeMs)) return left
+  lastCount = { stored: await countStored(), free, time: performance.now() }
+  return leftBeside(lastCount.stored)
+}
+
+async function freeBytes() {
+  const { blocks, bavail, bsize } = await statfs(Path.data)
   // Some network drives report a size of 0.
-  return blocks === 0 || bytes < (bavail * bsize) / 2
+  return blocks === 0 ? Infinity : bavail * bsize
+}
+
+/** Files that are linked from a repository's own objects take no space. */
+async function countStored() {
+  let bytes = 0
+  const queue = [...folders]
+  for (const folder of queue) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    const names = entries.filter((entry) => !entry.isDirectory()).map(({ name }) => name)
+    for (const entry of entries) if (entry.isDirectory()) queue.push(join(folder, entry.name))
+    await forEachLstat(folder, names, (_, found) => void (found?.nlink === 1 && (bytes += found.size)))
+  }
+  return bytes
 }

@@ -5,7 +5,7 @@ import { readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { Effect } from "effect"
 import { encodeName } from "#server/project/git/name.ts"
-import { findBlobs } from "#server/project/git/objects.ts"
+import { findBlobs, totalSize } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
@@ -98,8 +98,9 @@ export const planCleaning = Effect.fnUntraced(function* (
   }
   if (!isBorrowing) return { ...plan, used }
   const borrowed = [...used.keys()].filter((id) => !ids.has(id) && !id.startsWith("?"))
-  const sizes = (yield* findBlobs(borrowed, gitOptions)).values()
-  return { ...plan, used, ...((yield* Effect.promise(() => hasRoom(gitDirectory, sizes))) && { borrowed }) }
+  const sizes = yield* findBlobs(borrowed, gitOptions)
+  const isFitting = yield* Effect.tryPromise(async () => hasRoom(totalSize(sizes)))
+  return { ...plan, used, ...(isFitting && { borrowed }) }
 })
 
 export const executeCleaning = Effect.fnUntraced(function* (plan: Plan): Effect.fn.Return<void, Error> {

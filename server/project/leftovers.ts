@@ -8,7 +8,7 @@ import { pathOf } from "#server/project/git/name.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { recoverSpare } from "#server/project/snapshot/revert/spare.ts"
 import { contains } from "#server/runtime/file/path.ts"
-import { isAbandoned, isSpare } from "#server/runtime/file/replace.ts"
+import { isAbandoned, isSpare } from "#server/runtime/file/temporary-name.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 

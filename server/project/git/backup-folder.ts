@@ -4,9 +4,10 @@ import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmdirSyn
 import { dirname, join, parse } from "node:path"
 import { Effect } from "effect"
 import { moveSync, removeSync } from "#common/file-in-use.ts"
-import { decodeName, parentFoldersOf, pathOf } from "#server/project/git/name.ts"
+import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
-import { isAbandoned, isTemporary, temporaryName } from "#server/runtime/file/replace.ts"
+import { decodeName } from "#server/runtime/file/name-bytes.ts"
+import { isAbandoned, isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 const backupEnding = "-moved"
 

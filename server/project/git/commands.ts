@@ -17,7 +17,7 @@ import { pathOf, splitNames } from "#server/project/git/name.ts"
 import { type GitEffect, type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
 import { readUtf16, type Sides, type TextChange, utf16Changes } from "#server/project/git/utf16.ts"
-import { isTemporary } from "#server/runtime/file/replace.ts"
+import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface StatusItem {

@@ -18,7 +18,7 @@ import { hasOnlyLineFeeds, keepLineFeeds } from "#server/project/git/line-ends.t
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
-import { temporaryName } from "#server/runtime/file/replace.ts"
+import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /** Maps each file of a patch to its content id if the copy was complete, or else to undefined. */
 type CopiedFiles = ReadonlyMap<string, string | undefined>

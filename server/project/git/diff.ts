@@ -2,8 +2,9 @@
 
 import { isUtf8 } from "node:buffer"
 import { Effect } from "effect"
-import { decodeName, splitNames, unquoteGitPath } from "#server/project/git/name.ts"
+import { splitNames, unquoteGitPath } from "#server/project/git/name.ts"
 import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
+import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
 export type ChangeStatus = "added" | "deleted" | "modified"
 

@@ -1,34 +1,12 @@
-// Decodes and encodes the file names that git prints. They are bytes, and need not be valid UTF-8.
+// Reads the file names that git prints, and finds their files.
 
 import { isUtf8 } from "node:buffer"
 import { lstatSync, type Stats } from "node:fs"
 import { lstat } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { setImmediate as nextTurn } from "node:timers/promises"
+import { decodeName, encodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 import { normalizePath, windowsPath } from "#server/runtime/file/path.ts"
-
-/**
- * Old archives may contain file names in GBK. Their bytes are decoded to lone surrogates, which survive JSON and can be
- * encoded to the same bytes again.
- */
-export function decodeName(bytes: Buffer): string {
-  if (isUtf8(bytes)) return bytes.toString()
-  const segment = (text: string) => {
-    const segmentBytes = Buffer.from(text, "latin1")
-    if (isUtf8(segmentBytes)) return segmentBytes.toString()
-    return text.replaceAll(/[\x80-\xff]/g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)))
-  }
-  return bytes.toString("latin1").split("/").map(segment).join("/")
-}
-
-export function encodeName(name: string): Buffer {
-  if (name.isWellFormed()) return Buffer.from(name)
-  return Buffer.concat(
-    Array.from(name, (character) =>
-      character.isWellFormed() ? Buffer.from(character) : Buffer.of(character.charCodeAt(0) & 0xff)
-    )
-  )
-}
 
 /** Splits output that git separates by zero bytes, as with "-z". */
 export function splitNames(output: Buffer): string[] {
@@ -43,14 +21,8 @@ export function splitNames(output: Buffer): string[] {
 
 export const joinNames = (names: readonly string[]) => encodeName(names.map((name) => `${name}\0`).join(""))
 
-/**
- * Returns the path of a file in a working tree, for Node's file functions. It is a string where possible: on Windows, a
- * Buffer can't name a path of more than 260 characters.
- */
-export function pathOf(worktree: string, name = "") {
-  const path = join(worktree, name)
-  return path.isWellFormed() ? path : encodeName(path)
-}
+/** Returns the path of a file in a working tree, for Node's file functions. */
+export const pathOf = (worktree: string, name = "") => toPath(join(worktree, name))
 
 /** Returns what lstat knows of a file, or undefined if it can't be read. */
 export const tryLstat = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto"
 import { Effect } from "effect"
-import { encodeName } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
+import { encodeName } from "#server/runtime/file/name-bytes.ts"
 
 /** Returns the id and size of each named blob that exists. */
 export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], gitOptions: GitOptions) {

@@ -10,7 +10,7 @@ import { restoreLineFeeds } from "#server/project/git/line-ends.ts"
 import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { deleteScratchFolder } from "#server/project/git/scratch-folder.ts"
-import { temporaryName } from "#server/runtime/file/replace.ts"
+import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /**
  * Git deletes old files before it knows whether the new ones fit on the disk. So it patches copies, and these replace

@@ -1,38 +1,17 @@
 // Replaces a file so that a crash leaves either the old or the new content.
 
-import { randomUUID } from "node:crypto"
-import { basename, dirname, join, resolve } from "node:path"
+import { dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
 import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { findInvalidName } from "#server/runtime/file/path.ts"
 import { systemError } from "#server/runtime/file/system-error.ts"
-import { isAlive } from "#server/runtime/process/tree.ts"
+import { isAbandoned, isSpare, isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 type FileInfo = FileSystem.File.Info
 
 const permissions = 0o7777
-
-/** Whether this is a temporary file of the server. Earlier versions used a hash in the name. */
-export const isTemporary = (path: string) =>
-  /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-.+)?|[\da-f]{40})$/s.test(basename(path))
-
-/** Whether a temporary file is one of the user's that is being replaced. Its name continues after the identifier. */
-export const isSpare = (path: string) => /^\.kestrune-[\da-f-]{36}-/.test(basename(path))
-
-/** Contains the process id, so that other processes can tell whether the file is still being written. */
-const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${randomUUID().slice(8, 24)}`
-
-export const temporaryName = () => ownPrefix + randomUUID().slice(24)
-
-/** Whether the process that wrote a temporary file has ended. After an hour, a process with its id is another one. */
-export function isAbandoned(path: string, modifiedMs: number) {
-  const name = basename(path)
-  if (!isTemporary(name) || name.startsWith(ownPrefix)) return false
-  const writer = Number.parseInt(name.slice(".kestrune-".length).slice(0, 8), 16)
-  return writer === process.pid || !isAlive(writer) || modifiedMs < Date.now() - 60 * 60 * 1000
-}
 
 interface ReplaceOptions {
   readonly mode?: number | undefined

@@ -11,7 +11,7 @@ import { type GitOptions, gitOutput, patternEnvironment, runGit } from "#server/
 import { addNamesToIndex } from "#server/project/git/scratch-index.ts"
 import { chooseFitting } from "#server/project/git/storage/room.ts"
 import { findInvalidName, mimeType } from "#server/runtime/file/path.ts"
-import { isTemporary } from "#server/runtime/file/replace.ts"
+import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 
 interface RefreshInput {
   readonly repository: Repository

@@ -3,9 +3,10 @@
 
 import { readdir } from "node:fs/promises"
 import { Effect } from "effect"
-import { decodeName, forEachLstat, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
+import { forEachLstat, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
 import { gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
+import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
 /** Maps each file to a text that changes when the file does, or to undefined if there is no such file. */
 type Stamps = ReadonlyMap<string, string | undefined>

@@ -8,7 +8,7 @@ import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
 import { changesSince, mayHaveExisted } from "#server/project/snapshot/capture/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
 import type { Capture } from "#server/project/snapshot/capture/store.ts"
-import { isTemporary } from "#server/runtime/file/replace.ts"
+import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 
 export interface Patch {
   /** The snapshot before the changes. */

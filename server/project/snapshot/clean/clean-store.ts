@@ -4,7 +4,6 @@
 import { readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { Effect } from "effect"
-import { encodeName } from "#server/project/git/name.ts"
 import { findBlobs, totalSize } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
@@ -21,6 +20,7 @@ import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
 import { capturesSince } from "#server/project/snapshot/capture/captures.ts"
 import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/capture/store.ts"
 import type { References } from "#server/project/snapshot/clean/references.ts"
+import { encodeName } from "#server/runtime/file/name-bytes.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** Maps the ids of objects to their names, by which git finds the versions of a file. */

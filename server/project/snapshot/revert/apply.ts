@@ -9,7 +9,7 @@ import { move } from "#common/file-in-use.ts"
 import type { SetBackFile } from "#common/session.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
-import { decodeName, parentFoldersOf, pathOf, tryLstat } from "#server/project/git/name.ts"
+import { parentFoldersOf, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { usualMode, withExecution } from "#server/project/snapshot/capture/modes.ts"
 import type { Store } from "#server/project/snapshot/capture/store.ts"
 import type { ForeignVersion } from "#server/project/snapshot/revert/foreign-versions.ts"
@@ -17,7 +17,8 @@ import { makeVersionKeeper } from "#server/project/snapshot/revert/keep-version.
 import type { Kept, Plan } from "#server/project/snapshot/revert/plan.ts"
 import { deleteKeepingSpare, hasContent, replaceKeepingSpare } from "#server/project/snapshot/revert/spare.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { temporaryName } from "#server/runtime/file/replace.ts"
+import { decodeName } from "#server/runtime/file/name-bytes.ts"
+import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /** Files are restored in batches of this size, to limit memory use. */
 const batchBytes = 16 * 1024 ** 2

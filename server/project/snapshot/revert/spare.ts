@@ -7,9 +7,9 @@ import { basename, dirname, join } from "node:path"
 import { move, retryWhileInUse } from "#common/file-in-use.ts"
 import { pathOf } from "#server/project/git/name.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
-import { haveSameContent, shorten, withNameLimit } from "#server/project/snapshot/revert/free-name.ts"
 import { makeVersionKeeper } from "#server/project/snapshot/revert/keep-version.ts"
-import { temporaryName } from "#server/runtime/file/replace.ts"
+import { haveSameContent, shorten, withNameLimit } from "#server/runtime/file/free-name.ts"
+import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /**
  * Returns the temporary name of the old file. `knownID` is git's id of its content, unless that is surely the user's.

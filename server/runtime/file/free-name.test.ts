@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { moveToFreeName } from "#server/project/snapshot/revert/free-name.ts"
+import { moveToFreeName } from "#server/runtime/file/free-name.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 const memoryDisk = "/dev/shm"

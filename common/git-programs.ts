@@ -46,6 +46,12 @@ const remoteCommands = /^(annex|clone|fetch|lfs|ls-remote|pull|push|remote|reque
 export const lfsProgramSetting =
   /^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path|standalonetransferagent|.*\.standalonetransferagent)$/s
 
+/**
+ * Keeps git from taking a folder of plain files for a repository: whoever writes them could name programs in its settings.
+ * Git before 2.38 ignores this.
+ */
+export const onlyNamedRepositories = "safe.bareRepository=explicit"
+
 /** Keeps git from remotes that are folders of this computer. */
 export const noLocalRemotes = "protocol.file.allow=never"
 

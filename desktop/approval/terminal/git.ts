@@ -6,7 +6,7 @@ import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
 import { isGitPlaceholder } from "#common/apple-git.ts"
-import { lfsFilterSetting, programSettings } from "#common/git-programs.ts"
+import { lfsFilterSetting, onlyNamedRepositories, programSettings } from "#common/git-programs.ts"
 import { isApprovalProtectedPath } from "#common/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
 
@@ -28,7 +28,7 @@ export async function gitListing(folder: string, { action, selection, paths, pri
   if (process.env["GIT_EXTERNAL_DIFF"] || process.env["GIT_DIFF_OPTS"]) return undefined
   if (isGitPlaceholder(process.env["PATH"])) return undefined
   const git = (args: readonly string[], maxBuffer: number) =>
-    run("git", ["--no-pager", "-C", folder, ...args], {
+    run("git", ["--no-pager", "-c", onlyNamedRepositories, "-C", folder, ...args], {
       timeout: TIMEOUT_MS,
       maxBuffer,
       windowsHide: true,

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { isGitPlaceholder } from "#common/apple-git.ts"
-import { noLocalRemotes } from "#common/git-programs.ts"
+import { noLocalRemotes, onlyNamedRepositories } from "#common/git-programs.ts"
 import { findEndlessFile } from "#server/project/endless-file.ts"
 import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
 import type { AskGit } from "#server/project/git/settings.ts"
@@ -181,6 +181,7 @@ const maxErrorLength = 16_000
 
 // Without core.longpaths, git on Windows refuses paths of more than 260 characters.
 const fixedConfig = [
+  onlyNamedRepositories,
   "core.longpaths=true",
   "core.quotepath=false",
   "color.ui=false",

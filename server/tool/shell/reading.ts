@@ -18,7 +18,7 @@ import { type ShellCommand, type ShellWord, unknownText } from "#server/tool/she
 import { joinUnresolved } from "#server/tool/shell/folder.ts"
 import { findUsages, type Operand } from "#server/tool/shell/harmless.ts"
 
-interface Reader {
+export interface Reader {
   readonly instance: ProjectFolders
   readonly rules: PermissionRuleset
   /** The folders in which the command may run. */

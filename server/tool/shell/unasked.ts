@@ -1,0 +1,68 @@
+// Finds the commands of a line that run without a question.
+
+import { hasRule } from "#server/config/permission/rule.ts"
+import { keepsPrograms } from "#server/tool/changed-program.ts"
+import { bareName, type ShellCommand, type ShellGrammar, unknownText } from "#server/tool/shell/command.ts"
+import { isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
+import { isPlainLine } from "#server/tool/shell/harmless.ts"
+import { patternsOf } from "#server/tool/shell/pattern.ts"
+import { canSee, findViews, type Reader } from "#server/tool/shell/reading.ts"
+
+interface Unasked {
+  /** The commands that can't change anything. */
+  readonly harmless: ReadonlySet<ShellCommand>
+  /** The commands that need no permission. */
+  readonly unasked: ReadonlySet<ShellCommand>
+}
+
+export async function findUnasked(
+  line: string,
+  commands: readonly ShellCommand[],
+  { grammar, reader }: { readonly grammar: ShellGrammar; readonly reader: Reader }
+): Promise<Unasked> {
+  // `cd` to a known folder only needs permission for that.
+  const unasked = new Set(commands.filter((command) => isDirectoryChange(command) && !command.words.some(isUnknown)))
+  const isPlain = isPlainLine(line, grammar) && holdsOnly(line, commands)
+  if (!isPlain || commands.some(({ isGuess }) => isGuess) || reader.places.length >= maxPlaces)
+    return { harmless: new Set(), unasked }
+
+  const views = new Map<ShellCommand, Awaited<ReturnType<typeof findViews>>>()
+  for (const command of commands) {
+    const found = await findViews(command, reader)
+    if (found.length > 0) views.set(command, found)
+  }
+  const harmless = new Set(views.keys())
+  // Another command could change what later ones mean, as `alias` does.
+  if (!commands.every((command) => harmless.has(command) || isProgram(command))) return { harmless, unasked }
+
+  for (const [command, usages] of views) {
+    // The user's rules also apply to harmless commands.
+    const hasUserRule = patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))
+    if (!hasUserRule && (await canSee(command, usages, reader))) unasked.add(command)
+  }
+  return { harmless, unasked }
+}
+
+const isUnknown = ({ value }: ShellCommand["words"][number]) => value.includes(unknownText)
+
+/** Whether there are only separators around the commands, and no keywords such as "for". */
+const holdsOnly = (line: string, commands: readonly ShellCommand[]) =>
+  /^([\s;&|]|2>&1|[12]?> ?\/dev\/null)*$/.test(commands.reduce((rest, { text }) => rest.replace(text, ""), line))
+
+/**
+ * Whether it is a program, which can't change the meaning of the line's other commands. An archive or an older version
+ * could hold links to files that the agent may not read.
+ */
+function isProgram({ prefix, text, words, ignoresCase }: ShellCommand) {
+  const name = bareName(words[0]?.value ?? "")
+  if (prefix !== "") return false
+  if (name === "git") return keepsPrograms(text)
+  // PowerShell has some of these names for commands of its own.
+  return programs.has(name) || (!ignoresCase && /^(cp|mkdir|mv|rm|touch)$/.test(name))
+}
+
+const programs = new Set(
+  `bash bibtex biber conda convert docker gcc gnuplot java julia jupyter latexmk lualatex magick make matlab node npm
+  octave pandoc pdflatex pdftotext pip pip3 python python3 quarto Rscript sh sqlite3 stata texcount typst
+  xelatex`.split(/\s+/)
+)

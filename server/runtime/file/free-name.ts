@@ -32,7 +32,7 @@ export const moveToFreeName = (file: string, nameOf: (number: number) => string)
   })
 
 /** Fails with EEXIST if something has the name. */
-async function moveWithoutReplacing(from: string, to: string) {
+export async function moveWithoutReplacing(from: string, to: string) {
   const target = toPath(to)
   // An empty file reserves the name: no system can rename a file on the condition that it replaces none.
   const reserve = () => closeSync(openSync(target, "wx"))

@@ -1,0 +1,42 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { onTestFinished } from "vitest"
+import { exchangeVersion } from "#server/project/snapshot/revert/exchange-version.ts"
+import { scratchFolder } from "#test/scratch.ts"
+
+const memoryDisk = "/dev/shm"
+
+function otherDisk() {
+  if (!existsSync(memoryDisk)) return scratchFolder()
+  const folder = mkdtempSync(join(memoryDisk, "quorvel-"))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+it.live.each<[string, () => string]>([
+  ["the same disk", scratchFolder],
+  ["another disk", otherDisk]
+])("exchanges the two versions of a file, also with one on %s, and back", ([, newFolder]) =>
+  Effect.gen(function* () {
+    const folder = scratchFolder({ "论文.tex": "earlier" })
+    const file = join(folder, "论文.tex")
+    const version = join(newFolder(), "论文.tex")
+    writeFileSync(version, "later")
+    const read = () => [file, version].map((path) => readFileSync(path, "utf8"))
+    yield* exchangeVersion({ file, version })
+    assert.deepStrictEqual(read(), ["later", "earlier"])
+    yield* exchangeVersion({ file, version })
+    assert.deepStrictEqual(read(), ["earlier", "later"])
+    assert.deepStrictEqual(readdirSync(folder), ["论文.tex"])
+
+    rmSync(file)
+    yield* exchangeVersion({ file, version })
+    assert.deepStrictEqual(read(), ["later", "later"])
+
+    rmSync(version)
+    assert.strictEqual((yield* Effect.flip(exchangeVersion({ file, version })))._tag, "VersionGoneError")
+    assert.strictEqual(readFileSync(file, "utf8"), "later")
+  })
+)

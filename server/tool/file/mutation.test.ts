@@ -111,6 +111,21 @@ it.live("resolves ~ to the home directory, and creates no folder with this name"
   })
 )
 
+it.live("asks to read a file that it moves, since the new name may be free to read", () =>
+  Effect.gen(function* () {
+    const { call } = project({ ".env": "KEY=1\n", "a.md": "一\n" })
+    const { asks } = yield* call(
+      "patch",
+      patchOf("*** Update File: .env", "*** Move to: 笔记.txt", "*** Delete File: a.md")
+    )
+    const names = asks.map(({ permission, patterns }) => [permission, ...patterns])
+    assert.deepStrictEqual(names, [
+      ["read", ".env"],
+      ["edit", ".env", "笔记.txt", "a.md"]
+    ])
+  })
+)
+
 it.live.each([
   ["write", { filePath: "报告.docx", content: "# 报告\n" }],
   ["write", { filePath: "报告.PDF", content: "# 报告\n" }],
@@ -464,7 +479,7 @@ describe("a patch over several files", () => {
         "patch",
         patchOf("*** Delete File: b.txt", "*** Update File: a.txt\n*** Move to: b.txt")
       )
-      assert.include(asks[0]?.metadata["diff"], "\n-b\n")
+      assert.include(asks.at(-1)?.metadata["diff"], "\n-b\n")
       assert.strictEqual(read("b.txt"), "a\n")
     })
   )

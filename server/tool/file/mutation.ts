@@ -15,7 +15,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
-import { askToEdit, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { askToEdit, askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode, type TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -113,11 +113,15 @@ function* make() {
   return FileMutation.of({ change })
 }
 
-function askToChange(context: ToolContext, changes: readonly FileChange[]) {
+const askToChange = Effect.fnUntraced(function* (context: ToolContext, changes: readonly FileChange[]) {
+  // A file could be read without asking under its new name.
+  const movedPaths = changes.flatMap(({ movedFrom = [] }) => movedFrom)
+  if (movedPaths.length > 0) yield* askToRead(context, movedPaths, { filepath: movedPaths.join(", ") })
+
   const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
   const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
-  return askToEdit(context, paths, { filepath: paths.join(", "), diff })
-}
+  yield* askToEdit(context, paths, { filepath: paths.join(", "), diff })
+})
 
 const MAX_PROJECT_DIAGNOSTICS_FILES = 5
 

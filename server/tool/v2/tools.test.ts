@@ -195,7 +195,10 @@ it.live("a patch changes all of its files or none", () => {
       // Context lines keep the quotes of the file, not those of the patch.
       assert.strictEqual(readFileSync(join(directory, "a.md"), "utf8"), "“一”\nnew\n\n")
       assert.strictEqual(readFileSync(join(directory, "新/b.md"), "utf8"), "B\n")
-      assert.deepStrictEqual(asks, [{ action: "edit", resources: ["a.md", "b.md", "新/b.md", "c.md"] }])
+      assert.deepStrictEqual(asks, [
+        { action: "read", resources: ["b.md"] },
+        { action: "edit", resources: ["a.md", "b.md", "新/b.md", "c.md"] }
+      ])
     })
   )
 })

@@ -1,4 +1,4 @@
-// Asks for the permissions that a tool needs before it changes files.
+// Asks for the permissions that a tool needs before it reads or changes files.
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
@@ -22,6 +22,13 @@ export const assertFolders = Effect.fnUntraced(function* (
   for (const folder of folders.values())
     yield* assertPermission(context, permission, externalDirectoryPermission(folder))
 })
+
+/** Asks for files whose content the model may see afterwards. */
+export const assertRead = (
+  { context, permission }: Asking,
+  resources: readonly string[],
+  { directory, metadata }: { readonly directory: string; readonly metadata: JsonRecord }
+) => assertPermission(context, permission, { action: "read", resources, save: ["*"], root: directory, metadata })
 
 /** Asks for the files. Some need a second permission, because the agent could run programs or grant itself rights. */
 export const assertEdit = Effect.fnUntraced(function* (

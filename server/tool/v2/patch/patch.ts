@@ -15,7 +15,7 @@ import { description, parameters } from "#server/tool/patch/patch.ts"
 import { callOf, passErrorsToModel, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
-import { assertEdit, assertFolders } from "#server/tool/v2/file/permission.ts"
+import { assertEdit, assertFolders, assertRead } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { parsePatchHunks } from "#server/tool/v2/patch/parser.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -80,13 +80,18 @@ function* make() {
           call: callOf(context),
           paths,
           plan: (found, changed, unread) => applyHunks(found, { changed, unread }, paths, placedHunks, "end"),
-          askPermission: (proposed) => {
+          askPermission: Effect.fnUntraced(function* (proposed) {
+            const asking = { context, permission }
+            // A file could be read without asking under its new name.
+            const moved = proposed.flatMap(({ movedFrom }) => (movedFrom ? [resources.get(movedFrom)!] : []))
+            if (moved.length > 0)
+              yield* assertRead(asking, moved, { directory, metadata: { filepath: moved.join(", ") } })
             const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
             const touchedResources = changed.map((path) => resources.get(path)!)
             const diff = trimDiff(proposed.map((change) => toPatchFile(change).patch).join(""))
             const metadata = { filepath: touchedResources.join(", "), diff }
-            return assertEdit({ context, permission }, touchedResources, { directory, metadata })
-          }
+            yield* assertEdit(asking, touchedResources, { directory, metadata })
+          })
         })
         return { files: changes.map(toPatchFile), note: describeNewerLines(changes) }
       }).pipe(

@@ -17,9 +17,9 @@ import { isSkillFile } from "#server/tool/external-directory.ts"
 import { versionOf } from "#server/tool/file/version.ts"
 import { MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
-import { assertPermission, callOf, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
+import { callOf, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
-import { assertFolders } from "#server/tool/v2/file/permission.ts"
+import { assertFolders, assertRead } from "#server/tool/v2/file/permission.ts"
 import { fileRules } from "#server/tool/v2/file/rules.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -159,13 +159,7 @@ function* make() {
         const { canonical, resource } = target
         if (!(yield* mayEnter(target, context))) yield* assertFolders({ context, permission }, [target])
         const metadata = { path, ...wanted }
-        yield* assertPermission(context, permission, {
-          action: "read",
-          resources: [resource],
-          save: ["*"],
-          metadata,
-          root: directory
-        })
+        yield* assertRead({ context, permission }, [resource], { directory, metadata })
 
         const page = yield* pageWithin(wanted)
         return yield* Effect.gen(function* () {

@@ -10,7 +10,7 @@ it.each([
   ["a command with a wildcard", "--compress-program=sh 论文/-delete"],
   ["Node", ".eslintrc .eslintrc.json .prettierrc.toml package.json vite.config.ts node_modules/a/index.js"],
   ["git and editors", ".gitattributes lefthook.yml .mcp.json _vimrc .vscode/a.json 论文.code-workspace"],
-  ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/autostart/a.desktop desktop.ini"]
+  ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/git/config desktop.ini"]
 ])("recognizes the files that %s would run by themselves", (_, names) => {
   assert.deepStrictEqual(
     names.split(" ").filter((name) => !isRunAutomatically(name)),
@@ -22,6 +22,6 @@ it("leaves the user's own texts, data and scripts alone", () => {
   const names = `论文.tex 章/引言.md refs.bib style.sty 分析.R fit.py model.jl run.m reg.do Rplots.pdf 数据.csv 结果.json
     notebook.ipynb params.yaml config.json .gitignore .gitkeep .草稿.md .kestrune/plans/a.md ../别的/a.tex ./a.tex
     Makefile 图.mk justfile Taskfile.yml docs/conf.py setup.py 论文.Rproj _quarto.yml .here .zenodo.json
-    /home/ann/.local/share/kestrune/plans/a.md .cache/a.json src docs`
+    /home/ann/summary.md .cache/a.json src docs`
   assert.deepStrictEqual(names.split(/\s+/).filter(isRunAutomatically), [])
 })

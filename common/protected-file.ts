@@ -48,17 +48,16 @@ const SERVER_SETTING_NAMES = [/^config\.json$/]
 /** Returns whether the file may contain passwords or keys. Smart approval never allows access to it. */
 export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_FOLDERS], SECRET_NAMES)
 
-/** Returns whether other programs run the file without being asked to. */
+/**
+ * Returns whether other programs run the file without being asked to. A whole project or home directory may be in a
+ * hidden folder, so the path has to be relative to it.
+ */
 export const isRunAutomatically = (path: string) => isHiddenSetting(path) || matches(path, RUN_FOLDERS, RUN_NAMES)
 
-/** A whole project may be in a hidden folder, so of an absolute path only the name counts. */
-function isHiddenSetting(path: string) {
-  const segments = normalizeFileNames(path).split("/")
-  const isAbsolute = segments[0] === "" || segments[0]!.endsWith(":")
-  return (isAbsolute ? segments.slice(-1) : segments).some(
-    (segment) => segment.startsWith(".") && !HARMLESS_HIDDEN.some((pattern) => pattern.test(segment))
-  )
-}
+const isHiddenSetting = (path: string) =>
+  normalizeFileNames(path)
+    .split("/")
+    .some((segment) => segment.startsWith(".") && !HARMLESS_HIDDEN.some((pattern) => pattern.test(segment)))
 
 /** Returns whether the agent follows the file in every conversation. */
 export const isInstructionFile = (path: string) => matches(path, [], INSTRUCTION_NAMES)

@@ -7,12 +7,12 @@ import { Effect } from "effect"
 import { programPatternPrefix } from "#common/agent-tools.ts"
 import { commandOfRule } from "#common/command-rule.ts"
 import { generateID } from "#common/identifier.ts"
-import { isRunAutomatically } from "#common/protected-file.ts"
 import { clockStepMs, foldersUp } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { nameInFolder } from "#server/tool/external-directory.ts"
+import { isUsedByPrograms } from "#server/tool/file/used-by-programs.ts"
 
 interface Change {
   /** Sorts by time, like the identifiers of permissions. */
@@ -142,7 +142,7 @@ export function changedFilesOf(outdated: readonly { readonly files: readonly str
   return changedFiles.length > 0 && { changedFiles }
 }
 
-/** Programs that run no file of the folder, except those that `isRunAutomatically` knows. */
+/** Programs that run no file of the folder, except those that `isUsedByPrograms` knows. */
 const arrangers =
   /^(git (add|blame|branch|checkout|clone|commit|diff|fetch|init|log|merge|mv|pull|push|reset|restore|rm|show|stash|status|switch|tag)|mkdir|rm|rmdir|touch)( |$)/
 /** Programs that run no file of the folder either, unless the command names one, such as a filter. */
@@ -170,16 +170,16 @@ const programKeepers =
   /^(git (add|blame|branch|commit|diff|fetch|init|log|push|show|status|tag)|[.]|bash|cd|conda|echo|export|java|julia|ls|make|matlab|mkdir|node|npm|octave|pip3?|python3?|quarto|R|rm|rmdir|Rscript|sh|source|stata|touch|wc)( |$)/
 
 /** Among the many files that commands write. */
-const isProgram = (name: string) => programs.test(name) || isRunAutomatically(name)
+const isProgram = (name: string) => programs.test(name) || isUsedByPrograms(name)
 
 /** All other programs can find any file: Python imports `random.py` from its folder, and `make` names none at all. */
 function mayRun(command: string, path: string) {
   // The pattern for a program of the repository holds its content.
   if (command.startsWith(programPatternPrefix)) return false
   if (runsDocuments.test(command)) return true
-  if (arrangers.test(command)) return isRunAutomatically(path)
+  if (arrangers.test(command)) return isUsedByPrograms(path)
   const isNamed = path !== "" && command.includes(basename(path))
   const isText = documents.test(path) || data.test(path)
-  if (typesetters.test(command)) return isRunAutomatically(path) || (isNamed && !isText)
+  if (typesetters.test(command)) return isUsedByPrograms(path) || (isNamed && !isText)
   return !isText || isNamed || /[*?[]/.test(command)
 }

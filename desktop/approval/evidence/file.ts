@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join, relative, resolve } from "node:path"
 import { isApprovalProtectedPath, isUsedAutomatically } from "#common/protected-file.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
@@ -13,7 +13,8 @@ const MAX_FILE_BYTES = 6000
 export async function verifyPaths(directory: string, paths: readonly string[], action: "read" | "edit") {
   const root = await realpath(directory).catch(() => undefined)
   if (root === undefined) return false
-  const isProtected = action === "edit" ? isEditProtected : isApprovalProtectedPath
+  const isProtected = (path: string) =>
+    isApprovalProtectedPath(path) || (action === "edit" && isUsedAutomatically(relative(root, path)))
   for (const path of paths) {
     const realPath = await (action === "edit" ? resolveEditedPath(path) : resolveExistingPath(path))
     if (realPath === undefined || !isInside(root, realPath) || (realPath !== root && isProtected(realPath)))
@@ -21,8 +22,6 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
   }
   return true
 }
-
-const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isUsedAutomatically(path)
 
 const resolveExistingPath = (path: string) => realpath(path).catch(() => undefined)
 

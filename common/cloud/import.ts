@@ -9,7 +9,7 @@ export const documentImportFormats: Record<DocumentImportKind, readonly string[]
   word: ["docx", "md", "markdown", "txt"],
   spreadsheet: ["xlsx", "xls", "csv"],
   deck: ["pptx"],
-  latex: ["tex", "zip"]
+  latex: ["tex", "ltx", "zip"]
 }
 
 export type DocumentImportMode = "files" | "latex-folder"

@@ -5,6 +5,7 @@ import { isWindowsName } from "#common/windows-name.ts"
 const MAX_PATH_LENGTH = 500
 /** Characters that some file system refuses. Every project must be exportable to any system. */
 const FORBIDDEN = /[\p{Cc}<>:"|?*]/u
+const DOCUMENT = /\.(tex|ltx)$/i
 const JUNK = /^(\.ds_store|thumbs\.db|desktop\.ini|__macosx|\.git)$|^(\._|~\$)/i
 
 /** Returns the normalised path: relative, with "/" and composed characters. Undefined if no project can contain it. */
@@ -24,8 +25,21 @@ export function latexTransferPath(raw: unknown) {
 /** Whether the path is a file or folder that systems and editors create, or lies below one. */
 export const latexUploadJunk = (path: string) => path.split(/[/\\]/).some((name) => JUNK.test(name))
 
+/** Whether the path is of a file that TeX can compile by itself, as the project's main file. */
+export const isDocument = (path: string) => DOCUMENT.test(path)
+
+/** Returns the path without the extension of a document. TeX gives this name to its output. */
+export const documentStem = (path: string) => path.replace(DOCUMENT, "")
+
 /** Returns the folders of a path, outermost first: "a" and "a/b" for "a/b/c.tex". */
 export const parentPaths = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
+
+/** Returns a function that finds one of these paths as Windows and macOS do, which ignore letter case. */
+export function createPathIndex(paths: Iterable<string>) {
+  const known = new Set(paths)
+  const byLowerCase = new Map([...known].map((path) => [path.toLowerCase(), path]))
+  return (path: string) => (known.has(path) ? path : byLowerCase.get(path.toLowerCase()))
+}
 
 const isName = (segment: string) => segment !== "" && segment !== "." && segment !== ".."
 

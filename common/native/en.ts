@@ -163,11 +163,12 @@ export default {
     "The service didn’t answer within {{seconds}} seconds, so it isn’t certain what was done. Try again later, or search for less",
   "desktop.cloud.unreachable":
     "The service can’t be reached, so it isn’t certain what was done. Check the connection, then try again",
-  "desktop.cloud.missingFiles": "The sources refer to files that are missing: {{files}}. Add them, then import again.",
-  "desktop.cloud.missingInFolder":
-    "The sources refer to files that are missing: {{files}}. Add them, then import again. Or choose the main .tex file, to import only what it uses.",
-  "desktop.cloud.missingElsewhere":
-    "The main file has all the files that it refers to. Other .tex files lack: {{files}}",
+  "desktop.cloud.missingFiles":
+    "The sources refer to files that were not found, so compiling may report errors: {{files}}",
+  "desktop.cloud.outsideFiles":
+    "The sources refer to files outside of what you chose, which were not imported: {{files}}. Choose the folder that contains them, or move them inside and change their paths",
+  "desktop.cloud.otherCase":
+    "The text writes these folders in other letter case, so compiling on Linux won’t find them: {{files}}",
   "desktop.cloud.unreadable": "The file can’t be read, or its format isn’t supported.",
   "desktop.cloud.full": "The storage is full, and nothing was imported. Make room, then try again",
   "desktop.cloud.unsupported": "The connected service can’t import such files, and nothing was imported",

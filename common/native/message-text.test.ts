@@ -7,7 +7,10 @@ const inEnglish = (said: string) =>
   translateMessage(said, (key, values) => english[key].replace(/{{(\w+)}}/g, (_, name: string) => String(values[name])))
 
 test.each([
-  [messageText("cloud.missingFiles", { files: "第二章" }), /^The sources refer to files that are missing: 第二章\. /],
+  [
+    messageText("cloud.missingFiles", { files: "第二章" }),
+    /^The sources refer to files that were not found.*: 第二章$/
+  ],
   [
     `${messageText("cloud.refused", { status: 409 })}：${messageText("local.onlyCase", { path: "Main.tex", other: "main.tex" })}`,
     "The service refused the request (HTTP 409): Main.tex differs from main.tex only in upper and lower case"

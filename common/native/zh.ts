@@ -145,10 +145,10 @@ export default {
   "desktop.cloud.signInFirst": "请先登录",
   "desktop.cloud.timeout": "Quorvel服务 {{seconds}} 秒内没有响应，操作未获得确认；请稍后重试或缩小检索范围",
   "desktop.cloud.unreachable": "无法连接Quorvel服务，操作未获得确认；请检查服务状态后重试",
-  "desktop.cloud.missingFiles": "请补齐源码引用的文件后再导入（{{files}}）。",
-  "desktop.cloud.missingInFolder":
-    "请补齐源码引用的文件后再导入（{{files}}）。也可以改选主 .tex 文件，只导入它用到的文件。",
-  "desktop.cloud.missingElsewhere": "主文件引用的文件齐全。其他 .tex 还缺少：{{files}}",
+  "desktop.cloud.missingFiles": "没有找到源码引用的这些文件，编译时可能报错：{{files}}",
+  "desktop.cloud.outsideFiles":
+    "源码引用了所选范围之外的文件，没有一起导入：{{files}}。请改选包含它们的文件夹，或者把它们移进来并修改路径",
+  "desktop.cloud.otherCase": "这些文件夹的大小写与正文不同，在 Linux 上编译时会找不到：{{files}}",
   "desktop.cloud.unreadable": "文件不可读或格式不支持。",
   "desktop.cloud.full": "存储空间已满，未导入；请腾出空间后重试",
   "desktop.cloud.unsupported": "当前连接的服务不支持导入这类文件，未导入",

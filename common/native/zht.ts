@@ -145,10 +145,10 @@ export default {
   "desktop.cloud.signInFirst": "請先登入",
   "desktop.cloud.timeout": "Quorvel 服務 {{seconds}} 秒內沒有回應，操作未獲得確認；請稍後重試或縮小檢索範圍",
   "desktop.cloud.unreachable": "無法連線 Quorvel 服務，操作未獲得確認；請檢查服務狀態後重試",
-  "desktop.cloud.missingFiles": "請補齊原始碼引用的檔案後再匯入（{{files}}）。",
-  "desktop.cloud.missingInFolder":
-    "請補齊原始碼引用的檔案後再匯入（{{files}}）。也可以改選主 .tex 檔案，只匯入它用到的檔案。",
-  "desktop.cloud.missingElsewhere": "主檔案引用的檔案齊全。其他 .tex 還缺少：{{files}}",
+  "desktop.cloud.missingFiles": "沒有找到原始碼引用的這些檔案，編譯時可能報錯：{{files}}",
+  "desktop.cloud.outsideFiles":
+    "原始碼引用了所選範圍之外的檔案，沒有一起匯入：{{files}}。請改選包含它們的資料夾，或者把它們移進來並修改路徑",
+  "desktop.cloud.otherCase": "這些資料夾的大小寫與內文不同，在 Linux 上編譯時會找不到：{{files}}",
   "desktop.cloud.unreadable": "檔案不可讀或格式不支援。",
   "desktop.cloud.full": "儲存空間已滿，未匯入；請騰出空間後重試",
   "desktop.cloud.unsupported": "目前連接的服務不支援匯入這類檔案，未匯入",

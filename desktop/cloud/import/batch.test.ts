@@ -46,31 +46,27 @@ async function start(files: Record<string, string>) {
   return { cloud, client, root, approve, stop, run, stored }
 }
 
-test("a folder is uploaded only if it is complete, and without outputs, links and private files", async () => {
+test("a folder is uploaded without outputs, links and private files, and what it lacks is only a notice", async () => {
   const { cloud, root, approve, run, stored } = await start(PAPER)
   symlinkSync("/etc/hosts", join(root, "hosts.tex"))
   const name = basename(root)
-  const detail = "请补齐源码引用的文件后再导入（fig）。也可以改选主 .tex 文件，只导入它用到的文件。"
-  expect((await run("latex-folder", ".")).issues).toEqual([{ name, detail }])
-  expect(cloud.requests).toEqual([])
-
-  writeFileSync(join(root, "fig.png"), "PNG")
   const batch = await run("latex-folder", ".")
-  expect(batch).toMatchObject({ documents: [{ kind: "latex", title: name, path: "main.tex" }], issues: [] })
-  expect(approve).toHaveBeenCalledExactlyOnceWith(name, ["ch/one.tex", "fig.png", "main.tex", "main.bbl"])
+  expect(batch).toEqual({
+    documents: [{ kind: "latex", id: expect.any(String), title: name, path: "main.tex" }],
+    issues: [{ name, detail: "没有找到源码引用的这些文件，编译时可能报错：fig" }],
+    notSubmitted: []
+  })
+  expect(approve).toHaveBeenCalledExactlyOnceWith(name, ["ch/one.tex", "main.tex", "main.bbl"])
   const id = batch.documents[0]?.id
-  expect((await stored(id)).sort()).toEqual(["ch/one.tex", "fig.png", "main.bbl", "main.tex"])
+  expect((await stored(id)).sort()).toEqual(["ch/one.tex", "main.bbl", "main.tex"])
   expect(cloud.seen("POST", `/latex/projects/${id}/files/upload`)).toHaveLength(1)
 })
 
-test("what only a template's tests lack is a warning", async () => {
+test("what only a template's tests lack isn't reported", async () => {
   const { root, run } = await start({})
   const files = { "main.tex": "\\documentclass{article}", "test/a.tex": "\\documentclass{article}\\input{regression}" }
   writeFileSync(join(root, "模板.zip"), await zipOf(files))
-  expect(await run("files", "模板.zip")).toMatchObject({
-    documents: [{ title: "模板", path: "main.tex" }],
-    issues: [{ name: "模板.zip", detail: "主文件引用的文件齐全。其他 .tex 还缺少：regression" }]
-  })
+  expect(await run("files", "模板.zip")).toMatchObject({ documents: [{ title: "模板", path: "main.tex" }], issues: [] })
 })
 
 test("a single chosen file needs no confirmation, a declined one is not uploaded, and duplicates count once", async () => {

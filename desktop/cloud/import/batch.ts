@@ -7,8 +7,7 @@ import { messageText } from "#common/native/message-text.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
-import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
-import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
+import { importSelectedLatexSource, type UnmetReferences } from "#desktop/cloud/import/latex/import.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 
 interface BatchInput {
@@ -19,6 +18,8 @@ interface BatchInput {
 }
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
+
+const LISTED_NAMES = 12
 
 class ImportDeclined extends Error {
   override readonly message = "导入已取消"
@@ -77,22 +78,33 @@ async function addLatex(
   }
 
   try {
-    const result = await importSelectedLatexSource(client, { source, accountID, excludePrivate: true }, { abort, ask })
-    if (!result.imported) {
-      const files = targetsOf([...(result.missing_files ?? []), ...(result.outside_references ?? [])])
-      // In a folder, an unused old draft may be what refers to the missing files.
-      return report(messageText(mode === "latex-folder" ? "cloud.missingInFolder" : "cloud.missingFiles", { files }))
-    }
+    // Only compiling shows whether a file is really missing, so that is no reason to refuse a source.
+    const input = { source, accountID, excludePrivate: true, allowIncomplete: true }
+    const result = await importSelectedLatexSource(client, input, { abort, ask })
+    if (!result.imported) return
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })
     warnings?.forEach((warning) => report(warning))
-    if (result.missing_elsewhere)
-      report(messageText("cloud.missingElsewhere", { files: targetsOf(result.missing_elsewhere) }))
+    for (const notice of noticesOf(result)) report(notice)
   } catch (error) {
     if (error instanceof ImportDeclined) batch.notSubmitted.push(name)
     else report(messageOf(error), error instanceof UnconfirmedError)
   }
 }
 
-const targetsOf = (references: readonly UnmetReference[]) =>
-  [...new Set(references.map(({ target }) => target))].join("、")
+/** Returns what the user should know about the files that compiling may need. */
+function noticesOf({ missing_files: missing = [], outside_references: outside = [] }: UnmetReferences) {
+  const inOtherCase = missing.flatMap(({ target, inOtherCase }) => (inOtherCase ? `${target} → ${inOtherCase}` : []))
+  const notices = [
+    ["cloud.missingFiles", missing.flatMap(({ target, inOtherCase }) => (inOtherCase ? [] : target))],
+    ["cloud.otherCase", inOtherCase],
+    ["cloud.outsideFiles", outside.map(({ target }) => target)]
+  ] as const
+  return notices.flatMap(([text, names]) => (names.length > 0 ? messageText(text, { files: listNames(names) }) : []))
+}
+
+function listNames(names: readonly string[]) {
+  const unique = [...new Set(names)]
+  const listed = unique.slice(0, LISTED_NAMES).join("、")
+  return unique.length > LISTED_NAMES ? `${listed}…` : listed
+}

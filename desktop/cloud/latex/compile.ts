@@ -2,6 +2,7 @@
 
 import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_IDS, type LatexEngine } from "#common/latex/engine.ts"
+import { isDocument } from "#common/latex/path.ts"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { isPositiveInteger } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
@@ -88,7 +89,7 @@ function pdfPointOf(value: unknown): PdfPoint | undefined {
 
 const finiteOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : undefined)
 
-const isMainFile = (path: unknown) => isRelativePath(path) && /\.tex$/i.test(path) && !path.split("/").includes(".")
+const isMainFile = (path: unknown) => isRelativePath(path) && isDocument(path) && !path.split("/").includes(".")
 
 const isRelativePath = (path: unknown): path is string =>
   typeof path === "string" &&

@@ -1,5 +1,6 @@
 import { openAsBlob } from "node:fs"
 import * as z from "zod/mini"
+import { isDocument } from "#common/latex/path.ts"
 import type { LatexJob, LatexLog } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
@@ -29,7 +30,7 @@ export function compileRoutes({ compiler, files }: { compiler: Compiler; files: 
     route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
       const requested = (await json(Request))?.main_file
       const mainFile = requested === undefined ? undefined : requirePath(requested)
-      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", messageText("local.mainIsTex"))
+      if (mainFile && !isDocument(mainFile)) throw new HttpError("invalid", messageText("local.mainIsTex"))
       const { id, status } = compiler.start(params.id, mainFile)
       return { job_id: id, status }
     }),

@@ -4,11 +4,12 @@
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
 import { isUUID } from "#common/json.ts"
+import { isDocument } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
-import type { PreparedSource, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
+import type { PreparedSource, SourceRequest, UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
 import { createLatexProject, uploadToProject } from "#desktop/cloud/import/latex/upload.ts"
 import { entryLimit, existingLimit, type LatexLimits, latexLimits } from "#desktop/cloud/import/limits.ts"
 import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
@@ -27,6 +28,11 @@ interface LatexImport {
   accountID?: string
 }
 
+export interface UnmetReferences {
+  missing_files?: UnmetReference[]
+  outside_references?: UnmetReference[]
+}
+
 const INCOMPLETE_NOTE =
   "导入前检查发现编译会缺文件：missing_files 是源码引用了、但导入范围里找不到的文件；outside_references 指向导入目录之外，Lambrek在项目根目录编译，导入后一定找不到。先把这些告诉用户，给两个选择：一是经用户同意把缺的文件放进源码目录、改好 .tex 里的路径后再导入；二是用户确认后传 allow_incomplete=true 照常导入，编译会报错。不要改用上层目录导入。本次没有上传任何文件。"
 
@@ -35,7 +41,8 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   const { abort: signal } = context
   signal.throwIfAborted()
   const prepared = await runInWorker("prepareLatex", await sourceRequest(input, latexLimits(client)), signal)
-  const unmet = unmetOf(prepared)
+  const isLocal = client.backend === LOCAL_BACKEND
+  const unmet = unmetOf(prepared, { ignoresCase: isLocal && process.platform !== "linux" })
   if ((unmet.missing_files || unmet.outside_references) && !allowIncomplete)
     return { imported: false as const, source, ...unmet, note: INCOMPLETE_NOTE }
 
@@ -44,7 +51,6 @@ export async function importSelectedLatexSource(client: QuorvelClient, input: La
   if (target && !mayWrite(target)) throw new Error(messageText("cloud.readOnlyProject"))
 
   const files = [...prepared.files, ...prepared.bblFiles]
-  const isLocal = client.backend === LOCAL_BACKEND
   await context.ask?.({
     permission: "quorvel_write",
     patterns: ["latex:import"],
@@ -75,8 +81,8 @@ async function sourceRequest(
   const status = await stat(source).catch((cause: unknown) => {
     throw new Error(messageText("cloud.sourceGone", { source }), { cause })
   })
-  const isFile = (extension: string) => status.isFile() && source.toLowerCase().endsWith(extension)
-  const kind = status.isDirectory() ? "folder" : isFile(".zip") ? "zip" : isFile(".tex") ? "main" : undefined
+  const kindOfFile = isDocument(source) ? "main" : /\.zip$/i.test(source) ? "zip" : undefined
+  const kind = status.isDirectory() ? "folder" : status.isFile() ? kindOfFile : undefined
   const isNew = projectID === undefined
   if (!kind) throw new Error(messageText("cloud.noSource"))
   if (kind === "zip" && !isNew) throw new Error(messageText("cloud.zipIntoProject"))
@@ -85,9 +91,11 @@ async function sourceRequest(
   return { kind, source, limit: isNew ? entryLimit : existingLimit, totalBytes, dropsTopFolder: isNew, excludePrivate }
 }
 
-const unmetOf = ({ missing, outside, missingElsewhere = [] }: PreparedSource) => ({
-  ...(missing.length > 0 && { missing_files: missing }),
-  ...(outside.length > 0 && { outside_references: outside }),
-  // The main file compiles without these.
-  ...(missingElsewhere.length > 0 && { missing_elsewhere: missingElsewhere })
-})
+/** `ignoresCase` tells whether the project is compiled where files are found in any letter case. */
+function unmetOf({ missing, outside }: PreparedSource, { ignoresCase }: { ignoresCase: boolean }): UnmetReferences {
+  const missingFiles = missing.filter(({ inOtherCase }) => !(inOtherCase && ignoresCase))
+  return {
+    ...(missingFiles.length > 0 && { missing_files: missingFiles }),
+    ...(outside.length > 0 && { outside_references: outside })
+  }
+}

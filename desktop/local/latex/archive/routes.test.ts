@@ -175,6 +175,15 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "letter.tex": DOCUMENT, "main.tex": DOCUMENT, "x.cls": "\\LoadClass{ctexbook}" }, "main.tex", "xelatex"],
   [{ "a.tex": DOCUMENT, "b.tex": `${DOCUMENT}\\input{c}`, "c.tex": "正文" }, "b.tex", "xelatex"],
   [{ "a.tex": `${DOCUMENT}\\bibliography{r}`, "b.tex": `${DOCUMENT}\\include{c}`, "c.tex": "" }, "b.tex", "pdflatex"],
+  [
+    {
+      "abstract.tex": `${DOCUMENT}\\input{a}`,
+      "thesis.ltx": `${DOCUMENT}\\input{a}\\input{b}`,
+      "b.tex": "long ".repeat(50)
+    },
+    "thesis.ltx",
+    "pdflatex"
+  ],
   [{ "a.tex": `${DOCUMENT}\\usepackage{amsmath, CJKutf8}正文` }, "a.tex", "pdflatex"],
   [{ "a.tex": `${DOCUMENT}\\usepackage{fontspec,\n  xunicode}` }, "a.tex", "xelatex"],
   [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"],

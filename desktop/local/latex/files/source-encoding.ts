@@ -7,7 +7,7 @@ import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 
-const SOURCE = /\.(tex|cls|sty|bib|bbl)$/i
+const SOURCE = /\.(tex|ltx|cls|sty|bib|bbl)$/i
 const ENCODING_COMMAND = /\\XeTeX(input|default)encoding/
 
 /** XeTeX expects UTF-8 unless a source names another encoding. For pdfTeX, a package may have chosen any. */

@@ -1,5 +1,6 @@
 import * as z from "zod/mini"
 import { LATEX_ENGINE_IDS } from "#common/latex/engine.ts"
+import { isDocument } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
@@ -33,7 +34,7 @@ export const projectRoutes = ({ projects, files }: Latex) => [
     const update = await json(Update)
     const project = projects.get(params.id)
     const main = update.main_file === undefined ? undefined : files.get(project.id, update.main_file)
-    if (main && (main.kind === "directory" || !/\.tex$/i.test(main.path)))
+    if (main && (main.kind === "directory" || !isDocument(main.path)))
       throw new HttpError("invalid", messageText("local.mainIsTex"))
     const { title = project.title, engine = project.engine } = update
     return projectRecord(projects.update(project.id, { title, engine, mainFile: main?.path ?? project.mainFile }))

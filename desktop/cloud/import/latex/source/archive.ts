@@ -6,9 +6,9 @@ import { Writable } from "node:stream"
 import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
-import { latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { createPathIndex, isDocument, latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { foldersOf, isTex, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import { foldersOf, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
 
@@ -37,12 +37,12 @@ export async function prepareZip({
   const textFiles = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
   const contents = await readZipEntries(textFiles, BUDGET)
   const read = (path: string) => decodeAnyEncoding(contents.get(path) ?? Buffer.of())
-  const documents = [...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) }))
+  const documents = [...contents.keys()].filter(isDocument).map((path) => ({ path, text: read(path) }))
   if (documents.length === 0) throw new Error(messageText("cloud.zipNoTex"))
 
-  const paths = new Set(files.map(({ name }) => name))
+  const paths = files.map(({ name }) => name)
   const { bbl, ...unmet } = await projectDependencies(documents, {
-    exists: (path) => paths.has(path),
+    find: createPathIndex(paths),
     read,
     folders: foldersOf(paths)
   })

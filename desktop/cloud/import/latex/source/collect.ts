@@ -2,7 +2,7 @@
 
 import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
-import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { createPathIndex, latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import type { SkippedFile, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
@@ -54,24 +54,27 @@ export async function collectLatexSource(
 }
 
 /**
- * Returns a check whether a path may exist, which reads each folder only once. It is a filter for the tens of thousands
- * of words in a thesis that could name an image. It ignores letter case and Unicode normalization, which the file
- * system decides later.
+ * Returns a function that finds the path of a file or folder below the root, in any letter case and Unicode
+ * normalization. It reads each folder only once, because tens of thousands of words in a thesis could name an image.
  */
 export function createPathLookup(root: string) {
-  const folders = new Map<string, Promise<ReadonlySet<string>>>()
-  const normalizeName = (name: string) => name.normalize("NFC").toLowerCase()
+  const listings = new Map<string, Promise<(name: string) => string | undefined>>()
 
   async function list(folder: string) {
     const names = await readdir(join(root, folder)).catch(() => [])
-    return new Set(names.map(normalizeName))
+    const namesByNormal = new Map(names.map((name) => [name.normalize("NFC"), name]))
+    const findNormal = createPathIndex(namesByNormal.keys())
+    return (name: string) => namesByNormal.get(findNormal(name) ?? "")
   }
 
-  return async (path: string) => {
-    const folder = posix.dirname(path)
-    const listing = folders.get(folder) ?? list(folder)
-    folders.set(folder, listing)
-    return (await listing).has(normalizeName(posix.basename(path)))
+  return async function findLocal(path: string): Promise<string | undefined> {
+    const parent = posix.dirname(path)
+    const folder = parent === "." ? "" : await findLocal(parent)
+    if (folder === undefined) return undefined
+    const listing = listings.get(folder) ?? list(folder)
+    listings.set(folder, listing)
+    const name = (await listing)(posix.basename(path))
+    return name === undefined ? undefined : posix.join(folder, name)
   }
 }
 

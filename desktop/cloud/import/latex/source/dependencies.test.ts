@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import { createPathIndex } from "#common/latex/path.ts"
 import { compiledOutputs, latexDependencies } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
@@ -7,7 +8,7 @@ const r = String.raw
 function walk(main: string, others: Record<string, string> = {}) {
   const files: Record<string, string> = { "main.tex": main, ...others }
   return latexDependencies(["main.tex"], {
-    exists: (path) => path in files,
+    find: createPathIndex(Object.keys(files)),
     read: (path) => files[path] ?? "",
     folders: []
   })
@@ -90,6 +91,17 @@ test.for<[string, string, Record<string, string>]>([
     r`\newcommand{\dir}{旧}\input{\dir/一}\renewcommand{\dir}{图}\def\ch{章}\def\home{/b}\includegraphics{\dir/a}\input{\ch /一}\input{\ch/gone}\input{\home/c}`,
     { "旧/一.tex": "", "图/a.png": "", "章/一.tex": r`\includegraphics{\dir/b}`, "图/b.pdf": "" }
   ],
+  [
+    "folders that only the authors of the document and its class have",
+    r`\documentclass{journal}\graphicspath{{../图/}{D:/论文/}{图/}}\includegraphics{a}`,
+    { "journal.cls": r`\graphicspath{{g:/artwork/}}\input{/b}`, "图/a.png": "" }
+  ],
+  [
+    "a chapter that can also be compiled alone",
+    r`\include{章/一}`,
+    { "章/一.tex": r`\input{../preamble}\includegraphics{a}`, "preamble.tex": "", "章/a.png": "" }
+  ],
+  ["names in other letter case", r`\input{Chapter}\includegraphics{FIG.png}`, { "chapter.tex": "", "Fig.PNG": "" }],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
   ["files read under a condition", r`\newif\ifdraft\ifdraft\input{notes}\else\input{a}\fi`, { "a.tex": "" }],
   ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
@@ -99,11 +111,12 @@ test.for<[string, string, Record<string, string>]>([
 })
 
 test("missing files and references outside the project are reported separately", async () => {
-  const main = r`\graphicspath{{../图/}}\input{/etc/passwd}\input{a/../../b}\input{C:/c}\input{d}\bibliography{refs}`
-  const { missing, outside } = await walk(main, { "d.tex": r`\includegraphics{图}` })
-  expect(outside.map(({ target }) => target)).toEqual(["../图/", "/etc/passwd", "a/../../b", "C:/c"])
+  const main = r`\input{/etc/passwd}\input{a/../../b}\input{C:/c}\input{d}\bibliography{refs}\input{Ch/e}`
+  const { missing, outside } = await walk(main, { "d.tex": r`\includegraphics{图}`, "ch/e.tex": "" })
+  expect(outside.map(({ target }) => target)).toEqual(["/etc/passwd", "a/../../b", "C:/c"])
   expect(missing).toEqual([
     { file: "main.tex", command: "bibliography", target: "refs" },
+    { file: "main.tex", command: "input", target: "Ch/e", inOtherCase: "ch/e.tex" },
     { file: "d.tex", command: "includegraphics", target: "图" }
   ])
 })

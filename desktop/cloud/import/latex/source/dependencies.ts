@@ -1,7 +1,7 @@
 // Follows the references in a LaTeX source to all files that are needed to compile it.
 
 import { posix } from "node:path"
-import { parentPaths } from "#common/latex/path.ts"
+import { documentStem, isDocument, parentPaths } from "#common/latex/path.ts"
 import {
   commands,
   INPUT,
@@ -28,7 +28,8 @@ import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.t
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
 
 interface ProjectFiles {
-  exists: Lookup<boolean>
+  /** Returns the path of the project's file that has this path, or has it in other letter case. */
+  find: Lookup<string | undefined>
   read: Lookup<string>
   /**
    * Pictures are searched here last, because a class that comes with TeX can set \graphicspath. All inputs are searched
@@ -62,31 +63,25 @@ const NOT_RELATIVE = /^([/~$|]|[a-z]:)/i
 const DOCUMENT_CLASS = /\\documentclass\b/
 const SUBFILE_CLASS = /\\documentclass\s*\[[^\]]{0,500}\]\s*\{subfiles\}/
 
-export const isTex = (path: string) => /\.tex$/i.test(path)
-
 /** Returns whether a file can contain references to others. */
-export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|tikz|pgf|pdf_tex)$/i.test(path)
+export const textual = (path: string) =>
+  PACKAGE_FILE.test(path) || isDocument(path) || /\.(tikz|pgf|pdf_tex)$/i.test(path)
 
 /**
- * Finds the files that the project's main file needs. What other documents lack, such as the tests of a template, is
- * returned separately, because the main file compiles without it.
+ * Finds the files that the project's main file needs, and the .bbl files of all documents. What other documents lack,
+ * such as the tests of a template, isn't reported, because the main file compiles without it.
  */
 export async function projectDependencies(documents: readonly SourceText[], project: ProjectFiles) {
   const main = guessEntryPoint(documents)?.mainFile
   const { files, missing, outside, bbl } = await latexDependencies(main === undefined ? [] : [main], project)
   const others = mainCandidates(documents).filter((path) => !files.includes(path))
   const unused = await latexDependencies(others, project)
-  return {
-    missing,
-    outside,
-    bbl: [...bbl, ...unused.bbl],
-    missingElsewhere: [...unused.missing, ...unused.outside]
-  }
+  return { missing, outside, bbl: [...bbl, ...unused.bbl] }
 }
 
-export async function latexDependencies(mains: readonly string[], { exists, read, folders }: ProjectFiles) {
+export async function latexDependencies(mains: readonly string[], { find, read, folders }: ProjectFiles) {
   const files = new Set(mains)
-  const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
+  const queue: Visit[] = mains.map((file) => ({ file, directory: folderOf(file) }))
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set(folders.filter((folder) => /^texmf(\/|$)/.test(folder)))
   const macroPatterns = new Set<string>()
@@ -99,21 +94,26 @@ export async function latexDependencies(mains: readonly string[], { exists, read
   const unmet: UnmetReference[] = []
   const outside: UnmetReference[] = []
 
-  async function resolveReference({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
+  async function resolveReference(visit: Visit, { command, target, base, ...row }: Reference) {
+    const { file, directory } = visit
     const { kind, required, name = "*" } = commands[command] ?? INPUT
-    const paths = [...new Set([base || directory, base, ...inputDirs])].flatMap((from) =>
+    // A chapter that can also be compiled alone refers to files relative to itself.
+    const startFolders = new Set([base || directory, base, ...inputDirs, folderOf(file)])
+    const paths = [...startFolders].flatMap((from) =>
       candidates(kind, name.split("*").join(target), from, [...graphicsDirs, ...folders])
     )
-    const found = await firstExisting(paths, exists)
+    const found = NOT_RELATIVE.test(target) ? undefined : await firstExisting(paths, find)
+    // Missing files of a class or package are not reported: what it reads depends on its options, and mostly comes
+    // with TeX.
+    const isReported = !PACKAGE_FILE.test(file) && !row.isGuess
     if (!found) {
-      const isOutside = leavesProject(posix.join(base || directory, target))
-      // Missing files of a class or package are not reported: what it reads depends on its options, and mostly comes
-      // with TeX.
-      if (PACKAGE_FILE.test(file) || row.isGuess) return
-      if (isOutside) outside.push({ file, command, target })
-      else if (required && !TEX_DISTRIBUTION_FILE.test(target)) unmet.push({ file, command, target })
+      const isOutside = NOT_RELATIVE.test(target) || leavesProject(posix.join(base || directory, target))
+      if (isReported && isOutside) outside.push({ file, command, target })
+      else if (isReported && required && !TEX_DISTRIBUTION_FILE.test(target)) unmet.push({ file, command, target })
       return
     }
+    const written = paths.find((path) => path.toLowerCase() === found.toLowerCase()) ?? found
+    if (isReported && folderOf(written) !== folderOf(found)) unmet.push({ file, command, target, inOtherCase: found })
     if (files.has(found)) return
     files.add(found)
     const inputFolder = command.startsWith("subfile") ? posix.dirname(found) : row.directory
@@ -126,7 +126,7 @@ export async function latexDependencies(mains: readonly string[], { exists, read
    */
   function isCompiled(path: string, pattern: string) {
     const source = path.replace(/\.pdf$/i, ".tex")
-    return source !== path && (macroPatterns.has(pattern) ? files.has(source) : exists(source))
+    return source !== path && (macroPatterns.has(pattern) ? files.has(source) : find(source))
   }
 
   // The loop appends to the queue while it iterates.
@@ -136,13 +136,11 @@ export async function latexDependencies(mains: readonly string[], { exists, read
     for (const pattern of macroPictures(text)) macroPatterns.add(pattern)
     for (const [name, value] of textMacros(text)) macros.set(name, new Set(macros.get(name)).add(value))
     for (const name of optionalFiles({ path: visit.file, text })) optionalNames.add(stemOf(name))
-    if (isTex(visit.file)) for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
+    if (isDocument(visit.file)) for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
-      const isOutside = command === "graphicspath" && leavesProject(posix.join(visit.directory, target))
-      if (isOutside || NOT_RELATIVE.test(target)) {
-        if (!row.isGuess) outside.push({ file: visit.file, command, target })
-      } else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
+      // Many documents name folders that exist only for their author. What counts is whether the images are found.
+      if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
       // Images are resolved at the end, because \graphicspath may be set in a file that is still in the queue.
       else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
       else await resolveReference(visit, row)
@@ -159,14 +157,15 @@ export async function latexDependencies(mains: readonly string[], { exists, read
     for (const pattern of new Set(["*", ...macroPatterns])) {
       const picture = await firstExisting(
         candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
-        exists
+        find
       )
       if (picture && !(await isCompiled(picture, pattern))) files.add(picture)
     }
   }
 
-  const missing = await withoutInstalled(unmet.filter(({ target }) => !optionalNames.has(stemOf(target))))
-  return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
+  const isNeeded = ({ target }: UnmetReference) => !optionalNames.has(stemOf(target))
+  const missing = await withoutInstalled(unmet.filter(isNeeded))
+  return { files: [...files].sort(), outside: outside.filter(isNeeded), ...(await withFallbacks(mains, missing, find)) }
 }
 
 export const foldersOf = (paths: Iterable<string>) => [...new Set([...paths].flatMap(parentPaths))]
@@ -184,7 +183,7 @@ function candidates(kind: ReferenceKind, target: string, base: string, graphicsD
 
 /** Returns the files with a \documentclass, or all .tex files if there is none. */
 function mainCandidates(sources: readonly SourceText[]) {
-  const texts = sources.filter(({ path }) => isTex(path))
+  const texts = sources.filter(({ path }) => isDocument(path))
   const documents = texts.filter(({ text }) => DOCUMENT_CLASS.test(uncomment(text)))
   // Subfiles are left out: the document that includes them is read, and their references start at its folder.
   const mainDocuments = documents.filter(({ text }) => !SUBFILE_CLASS.test(uncomment(text)))
@@ -211,12 +210,12 @@ export function compiledOutputs(paths: readonly string[], sources: readonly Sour
 }
 
 /** Accepts a .bbl file in place of a missing .bib file, since journals and arXiv provide only the .bbl. */
-async function withFallbacks(mains: readonly string[], missing: UnmetReference[], exists: Lookup<boolean>) {
+async function withFallbacks(mains: readonly string[], missing: UnmetReference[], find: ProjectFiles["find"]) {
   const isBibliography = ({ file, command }: UnmetReference) => command === "bibliography" && mains.includes(file)
   const bbl: string[] = []
   for (const main of new Set(missing.filter(isBibliography).map(({ file }) => file))) {
-    const path = main.replace(/\.tex$/i, ".bbl")
-    if (await exists(path)) bbl.push(path)
+    const path = await find(`${documentStem(main)}.bbl`)
+    if (path) bbl.push(path)
   }
   return { bbl, missing: bbl.length > 0 ? missing.filter((row) => !isBibliography(row)) : missing }
 }
@@ -229,10 +228,16 @@ async function withoutInstalled(missing: readonly UnmetReference[]) {
   return missing.filter((row) => !namesOf(row).some((name) => installed.some((path) => path.endsWith(`/${name}`))))
 }
 
-async function firstExisting(paths: readonly string[], exists: Lookup<boolean>) {
-  for (const path of paths) if (await exists(path)) return path
+async function firstExisting(paths: readonly string[], find: ProjectFiles["find"]) {
+  for (const path of paths) {
+    const found = await find(path)
+    if (found) return found
+  }
   return undefined
 }
+
+/** Returns the folder of a file, or an empty text for the project's root. */
+const folderOf = (path: string) => posix.dirname(path).replace(/^\.$/, "")
 
 const leavesProject = (path: string) => path === ".." || path.startsWith("../")
 

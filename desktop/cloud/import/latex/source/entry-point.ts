@@ -2,6 +2,7 @@
 
 import { posix } from "node:path"
 import { type LatexEngine, OFFERED_ENGINES } from "#common/latex/engine.ts"
+import { documentStem, isDocument } from "#common/latex/path.ts"
 import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
 import { references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
 
@@ -15,6 +16,8 @@ interface Source extends SourceText {
 const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200})\}/
 /** The classes of figures and chapters that can also be compiled alone. */
 const PART_CLASSES = ["standalone", "subfiles"]
+/** Templates come with instructions, which are often longer than the example. */
+const MANUAL = /(doc|guide|manual|readme|说明|手册)$/i
 /** A comment from which many editors take the engine, such as `% !TEX program = xelatex`. */
 const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(\w+latex)/im
 const DEFINITION = /\\(?:[egx]?def|let|newif|(?:new|renew|provide)command\*?)\s*\{?\\([a-zA-Z@]+)/g
@@ -26,7 +29,7 @@ const ONLY_PDFTEX = packagePattern("CJK(?:utf8)?")
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
 
 /** Whether `guessEntryPoint` reads a file. */
-export const isSource = (path: string) => /\.(tex|cls|sty)$/i.test(path)
+export const isSource = (path: string) => isDocument(path) || /\.(cls|sty)$/i.test(path)
 
 /** Returns undefined if there is no .tex file. */
 export function guessEntryPoint(texts: readonly SourceText[]) {
@@ -34,15 +37,22 @@ export function guessEntryPoint(texts: readonly SourceText[]) {
     const code = uncomment(text)
     return { path, text, code, inputs: inputsOf(path, code) }
   })
-  const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
+  const documents = sources.filter(({ path }) => isDocument(path))
   // "talk.tex" before "talk-handout.tex".
-  const stemOf = ({ path }: Source) => path.replace(/\.tex$/i, "")
   const ranked = documents.toSorted(
-    (left, right) => rank(right) - rank(left) || (stemOf(left) < stemOf(right) ? -1 : 1)
+    (left, right) => rank(right) - rank(left) || (documentStem(left.path) < documentStem(right.path) ? -1 : 1)
   )
-  const [first] = ranked
+  const first = withoutSummaries(ranked, sources)[0]
   const main = first && outermost([first], ranked)
   return main && { mainFile: main.path, engine: engineOf(main, documents, sources) }
+}
+
+/** Returns the documents with the highest rank, except those that are much shorter than the longest one. */
+function withoutSummaries(ranked: readonly Source[], sources: readonly Source[]) {
+  const leaders = ranked.filter((source, _, [first = source]) => rank(source) === rank(first))
+  const lengths = new Map(leaders.map((source) => [source, codeOf(withInputs(source, sources)).length]))
+  const longest = Math.max(...lengths.values())
+  return leaders.filter((source) => (lengths.get(source) ?? 0) * 2 >= longest)
 }
 
 /** A file that another one inputs is a part of it, even with the name and the commands of a main file. */
@@ -97,11 +107,12 @@ function rank({ path, code }: Source) {
     documentClass !== undefined,
     !PART_CLASSES.includes(documentClass ?? ""),
     !path.includes("/"),
-    /(^|\/)main\.tex$/i.test(path),
+    /(^|\/)main$/i.test(documentStem(path)),
     code.includes("\\begin{document}"),
     // Prefers a thesis with chapters in other files to an article beside it.
     /\\(input|include)\b/.test(code),
-    /\\(bibliography|addbibresource)\b/.test(code)
+    /\\(bibliography|addbibresource)\b|\{thebibliography\}/.test(code),
+    !MANUAL.test(documentStem(path))
   ]
   return signs.reduce((sum, isTrue) => sum * 2 + Number(isTrue), 0)
 }

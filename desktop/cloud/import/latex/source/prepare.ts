@@ -3,7 +3,7 @@
 import { readdir, readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
-import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { createPathIndex, isDocument, latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
 import {
@@ -15,7 +15,6 @@ import {
 import {
   compiledOutputs,
   foldersOf,
-  isTex,
   latexDependencies,
   projectDependencies
 } from "#desktop/cloud/import/latex/source/dependencies.ts"
@@ -36,14 +35,16 @@ export async function prepareSource(request: SourceRequest): Promise<PreparedSou
 async function prepareMain({ source, limit, totalBytes, excludePrivate }: SourceRequest) {
   const root = await realpath(dirname(source))
   const foundFiles = new Map<string, SourceFile>()
-  const isListed = createPathLookup(root)
-  async function exists(path: string) {
-    if (!(await isListed(path)) || latexTransferPath(path) !== path || latexUploadJunk(path)) return false
-    const file = await insideFile(root, path)
+  const findLocal = createPathLookup(root)
+  async function find(wanted: string) {
+    const localPath = await findLocal(wanted)
+    const path = latexTransferPath(localPath)
+    if (localPath === undefined || !path || latexUploadJunk(path)) return undefined
+    const file = await insideFile(root, localPath)
     // A link with a harmless name can point to a private file.
-    if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return false
-    foundFiles.set(path, file)
-    return true
+    if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return undefined
+    foundFiles.set(path, { ...file, path })
+    return path
   }
 
   const main = latexTransferPath(basename(source))
@@ -53,7 +54,7 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   foundFiles.set(main, { ...mainFile, path: main })
 
   const { missing, outside, ...needed } = await latexDependencies([main], {
-    exists,
+    find,
     read: (path) => textAt(foundFiles, path),
     folders: [...(await readdir(root)).filter((name) => PICTURE_FOLDER.test(name)), ...(await packageFolders(root))]
   })
@@ -83,7 +84,7 @@ async function prepareFolder(request: SourceRequest) {
   })
   const texts: SourceText[] = []
   for (const { path, absolute } of collected.files)
-    if (isTex(path)) texts.push({ path, text: decodeAnyEncoding(await readFile(absolute)) })
+    if (isDocument(path)) texts.push({ path, text: decodeAnyEncoding(await readFile(absolute)) })
   if (texts.length === 0) throw new Error(messageText("cloud.folderNoTex"))
 
   const outputs = compiledOutputs(pathsOf(collected.files), texts)
@@ -93,24 +94,26 @@ async function prepareFolder(request: SourceRequest) {
   const prefix = dropsTopFolder ? sharedFolder(pathsOf(files)) : ""
   const foundFiles = new Map(files.map((file) => [file.path.slice(prefix.length), file]))
   const paths = [...foundFiles.keys()]
-  async function exists(path: string) {
-    if (foundFiles.has(path)) return true
-    const file = /\.bbl$/i.test(path) && (await insideFile(root, join(prefix, path)))
-    if (!file || (excludePrivate && privateSourcePath(relative(root, file.absolute)))) return false
+  const findCollected = createPathIndex(paths)
+  async function find(path: string) {
+    const collectedPath = findCollected(path)
+    if (collectedPath !== undefined || !/\.bbl$/i.test(path)) return collectedPath
+    const file = await insideFile(root, join(prefix, path))
+    if (!file || (excludePrivate && privateSourcePath(relative(root, file.absolute)))) return undefined
     foundFiles.set(path, file)
-    return true
+    return path
   }
   const documents = texts.map(({ path, text }) => ({ path: path.slice(prefix.length), text }))
   const { bbl: _, ...unmet } = await projectDependencies(documents, {
-    exists,
+    find,
     read: (path) => textAt(foundFiles, path),
     folders: foldersOf(paths)
   })
 
-  // `collectLatexSource` skips every .bbl. Here are those that `exists` has added because a document reads them.
+  // `collectLatexSource` skips every .bbl. Here are those that `find` has added because a document reads them.
   const bblFiles = await contentsOf(foundFiles, [...foundFiles.keys()].slice(paths.length))
   const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
-  const hasTopText = paths.some((path) => isTex(path) && !path.includes("/"))
+  const hasTopText = paths.some((path) => isDocument(path) && !path.includes("/"))
   return { files, bblFiles, ...unmet, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
 }
 

@@ -24,6 +24,8 @@ export interface UnmetReference {
   file: string
   command: string
   target: string
+  /** The file that is meant, if its folder is written in other letter case. TeX doesn't find it on Linux. */
+  inOtherCase?: string
 }
 
 export interface SkippedFile {
@@ -41,8 +43,6 @@ export interface PreparedSource {
   zip?: string
   missing: UnmetReference[]
   outside: UnmetReference[]
-  /** Unmet references of documents that the main file doesn't use. */
-  missingElsewhere?: UnmetReference[]
   skipped: SkippedFile[]
   /** A warning about the folder layout. */
   layout?: string

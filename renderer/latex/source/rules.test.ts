@@ -31,6 +31,8 @@ test.for<[unknown, object | undefined]>([
 test.for([
   ["a.tex", "b.BIB", false, undefined],
   ["a.tex", "a.pdf", false, "textExtension"],
+  ["章/说明", "章/说明.tex", false, undefined],
+  ["a.bst", "b.bst", false, undefined],
   ["fig.PNG", "图/img.png", true, undefined],
   ["fig.png", "img.jpg", true, "assetExtension"],
   ["v1.0/.png", "plain", true, undefined],

@@ -1,6 +1,7 @@
 // The buttons and menus for files and folders.
 
 import { type ParentProps, Show } from "solid-js"
+import { isDocument } from "#common/latex/path.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
@@ -47,7 +48,7 @@ export function FileActions(props: { path: string; isMain: boolean; disabled: bo
           disabled={props.disabled}
           onClick={() => props.commands.delete(props.path)}
         />
-        <Show when={/\.tex$/i.test(props.path)}>
+        <Show when={isDocument(props.path)}>
           <SmallMenu icon="more" label={t("quorvel.latex.fileActions")} disabled={props.disabled}>
             <Menu.Item deferSelect onSelect={() => props.commands.setMain(props.path)}>
               {t("quorvel.latex.setMain")}

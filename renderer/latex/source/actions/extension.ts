@@ -1,9 +1,10 @@
-export const isTextName = (path: string) => /\.(tex|bib|sty|cls|txt|md)$/i.test(path)
+export const isTextName = (path: string) => /\.(tex|ltx|bib|sty|cls|txt|md)$/i.test(path)
 
-/** Renaming must not change the type of a file. */
+/** A file keeps its extension. A text can also get that of another kind of text. */
 export function latexRenameIssue(oldPath: string, newPath: string, isAsset: boolean) {
-  if (isAsset) return extensionOf(oldPath) === extensionOf(newPath) ? undefined : "assetExtension"
-  return isTextName(oldPath) && isTextName(newPath) ? undefined : "textExtension"
+  if (extensionOf(oldPath) === extensionOf(newPath)) return undefined
+  if (isAsset) return "assetExtension"
+  return isTextName(newPath) ? undefined : "textExtension"
 }
 
 const extensionOf = (path: string) => /[^/](\.[^./]*)$/.exec(path)?.[1]?.toLowerCase()

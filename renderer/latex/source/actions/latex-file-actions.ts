@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import type { LatexEngine } from "#common/latex/engine.ts"
-import { latexTransferPath } from "#common/latex/path.ts"
+import { isDocument, latexTransferPath } from "#common/latex/path.ts"
 import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
 import { createErrorReports, unwrapResult } from "#renderer/latex/source/actions/error-reports.ts"
 import { latexRenameIssue } from "#renderer/latex/source/actions/extension.ts"
@@ -25,7 +25,7 @@ export function createLatexFileActions(
   const mayWrite = () => isIdle() && tab.writable()
 
   async function setMain() {
-    if (!mayWrite() || !/\.tex$/i.test(state.path)) return
+    if (!mayWrite() || !isDocument(state.path)) return
     unwrapResult(await whileSaving(() => latex.setMain(state.projectID, state.path)))
     await project.refreshProject()
   }

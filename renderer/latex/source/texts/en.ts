@@ -29,7 +29,7 @@ const texts = {
   "quorvel.latex.invalidPath":
     "This path can’t be used. Give one inside the project, such as chapters/intro.tex, without special characters or names that Windows reserves, such as aux.",
   "quorvel.latex.textExtension":
-    "Only text files ending in .tex, .bib, .sty, .cls, .txt or .md can be renamed, and the new name needs one of these endings.",
+    "The new name of a text must keep its extension, or end with .tex, .bib, .sty, .cls, .txt or .md.",
   "quorvel.latex.assetExtension": "The new name must keep the file’s extension.",
   "quorvel.latex.renameIncomplete": "The rename was not confirmed. Check the file list.",
   "quorvel.latex.restoreFailed": "The file could not be restored. Another file may have taken its path.",

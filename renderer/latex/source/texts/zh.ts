@@ -28,7 +28,7 @@ export default {
   "quorvel.latex.fileExists": "已有同名的文件或文件夹。只有大小写不同也算同名。",
   "quorvel.latex.invalidPath":
     "这个路径无法使用。请输入项目内的相对路径（如 chapters/intro.tex），不要包含特殊字符，也不要用 Windows 保留的名称（如 aux）。",
-  "quorvel.latex.textExtension": "只能重命名 .tex、.bib、.sty、.cls、.txt 或 .md 文本文件，新名称也须使用这些扩展名。",
+  "quorvel.latex.textExtension": "文本文件的新名称须保留原来的扩展名，或使用 .tex、.bib、.sty、.cls、.txt 或 .md。",
   "quorvel.latex.assetExtension": "新名称须保留原来的扩展名。",
   "quorvel.latex.renameIncomplete": "重命名没有得到确认，请核对文件列表。",
   "quorvel.latex.restoreFailed": "无法恢复文件，原位置可能已有同名文件。",

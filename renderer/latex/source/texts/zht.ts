@@ -28,7 +28,7 @@ export default {
   "quorvel.latex.fileExists": "已有同名的檔案或資料夾。只有大小寫不同也算同名。",
   "quorvel.latex.invalidPath":
     "這個路徑無法使用。請輸入專案內的相對路徑（如 chapters/intro.tex），不要包含特殊字元，也不要用 Windows 保留的名稱（如 aux）。",
-  "quorvel.latex.textExtension": "只能重新命名 .tex、.bib、.sty、.cls、.txt 或 .md 文字檔，新名稱也須使用這些副檔名。",
+  "quorvel.latex.textExtension": "文字檔的新名稱須保留原本的副檔名，或使用 .tex、.bib、.sty、.cls、.txt 或 .md。",
   "quorvel.latex.assetExtension": "新名稱須保留原本的副檔名。",
   "quorvel.latex.renameIncomplete": "重新命名沒有得到確認，請核對檔案列表。",
   "quorvel.latex.restoreFailed": "無法還原檔案，原位置可能已有同名檔案。",

@@ -5,3 +5,9 @@ const devices = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)
  * after a colon names a hidden stream. Files whose name ends with a dot or space can't be opened again.
  */
 export const isWindowsName = (name: string) => !devices.test(name) && !/[<>:"|?*\p{Cc}]|[. ]$/u.test(name)
+
+/** Changes a name so that it is possible on Windows. */
+export function windowsName(name: string) {
+  const safe = name.replace(/[<>:"|?*\p{Cc}]|[. ]$/gu, "_")
+  return devices.test(safe) ? `_${safe}` : safe
+}

@@ -1,6 +1,6 @@
 // Checks the paths of files in a LaTeX project.
 
-import { isWindowsName } from "#common/windows-name.ts"
+import { isWindowsName, windowsName } from "#common/windows-name.ts"
 
 const MAX_PATH_LENGTH = 500
 /** Characters that some file system refuses. Every project must be exportable to any system. */
@@ -20,6 +20,15 @@ export function latexPath(raw: unknown) {
 export function latexTransferPath(raw: unknown) {
   const path = latexPath(raw)
   return path?.split("/").every(isWindowsName) ? path : undefined
+}
+
+/**
+ * Replaces what a name can't have on every system, for files that come from elsewhere. Returns undefined for a path that
+ * leads out of the project.
+ */
+export function storablePath(raw: string) {
+  const names = raw.replaceAll("\\", "/").split("/")
+  return latexTransferPath(names.map((name) => (isName(name) ? windowsName(name) : name)).join("/"))
 }
 
 /** Whether the path is a file or folder that systems and editors create, or lies below one. */

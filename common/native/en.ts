@@ -167,6 +167,7 @@ export default {
     "The sources refer to files that were not found, so compiling may report errors: {{files}}",
   "desktop.cloud.outsideFiles":
     "The sources refer to files outside of what you chose, which were not imported: {{files}}. Choose the folder that contains them, or move them inside and change their paths",
+  "desktop.cloud.renamedFiles": "These files were renamed, because not every system allows their names: {{files}}",
   "desktop.cloud.otherCase":
     "The text writes these folders in other letter case, so compiling on Linux won’t find them: {{files}}",
   "desktop.cloud.unreadable": "The file can’t be read, or its format isn’t supported.",

@@ -148,6 +148,7 @@ export default {
   "desktop.cloud.missingFiles": "没有找到源码引用的这些文件，编译时可能报错：{{files}}",
   "desktop.cloud.outsideFiles":
     "源码引用了所选范围之外的文件，没有一起导入：{{files}}。请改选包含它们的文件夹，或者把它们移进来并修改路径",
+  "desktop.cloud.renamedFiles": "这些文件的名称无法在所有系统上保留，已改名：{{files}}",
   "desktop.cloud.otherCase": "这些文件夹的大小写与正文不同，在 Linux 上编译时会找不到：{{files}}",
   "desktop.cloud.unreadable": "文件不可读或格式不支持。",
   "desktop.cloud.full": "存储空间已满，未导入；请腾出空间后重试",

@@ -148,6 +148,7 @@ export default {
   "desktop.cloud.missingFiles": "沒有找到原始碼引用的這些檔案，編譯時可能報錯：{{files}}",
   "desktop.cloud.outsideFiles":
     "原始碼引用了所選範圍之外的檔案，沒有一起匯入：{{files}}。請改選包含它們的資料夾，或者把它們移進來並修改路徑",
+  "desktop.cloud.renamedFiles": "這些檔案的名稱無法在所有系統上保留，已重新命名：{{files}}",
   "desktop.cloud.otherCase": "這些資料夾的大小寫與內文不同，在 Linux 上編譯時會找不到：{{files}}",
   "desktop.cloud.unreadable": "檔案不可讀或格式不支援。",
   "desktop.cloud.full": "儲存空間已滿，未匯入；請騰出空間後重試",

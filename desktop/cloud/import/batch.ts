@@ -7,7 +7,8 @@ import { messageText } from "#common/native/message-text.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
-import { importSelectedLatexSource, type UnmetReferences } from "#desktop/cloud/import/latex/import.ts"
+import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { noticesOf } from "#desktop/cloud/import/latex/notices.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
 
 interface BatchInput {
@@ -18,8 +19,6 @@ interface BatchInput {
 }
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
-
-const LISTED_NAMES = 12
 
 class ImportDeclined extends Error {
   override readonly message = "导入已取消"
@@ -90,21 +89,4 @@ async function addLatex(
     if (error instanceof ImportDeclined) batch.notSubmitted.push(name)
     else report(messageOf(error), error instanceof UnconfirmedError)
   }
-}
-
-/** Returns what the user should know about the files that compiling may need. */
-function noticesOf({ missing_files: missing = [], outside_references: outside = [] }: UnmetReferences) {
-  const inOtherCase = missing.flatMap(({ target, inOtherCase }) => (inOtherCase ? `${target} → ${inOtherCase}` : []))
-  const notices = [
-    ["cloud.missingFiles", missing.flatMap(({ target, inOtherCase }) => (inOtherCase ? [] : target))],
-    ["cloud.otherCase", inOtherCase],
-    ["cloud.outsideFiles", outside.map(({ target }) => target)]
-  ] as const
-  return notices.flatMap(([text, names]) => (names.length > 0 ? messageText(text, { files: listNames(names) }) : []))
-}
-
-function listNames(names: readonly string[]) {
-  const unique = [...new Set(names)]
-  const listed = unique.slice(0, LISTED_NAMES).join("、")
-  return unique.length > LISTED_NAMES ? `${listed}…` : listed
 }

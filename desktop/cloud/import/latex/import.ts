@@ -9,7 +9,7 @@ import { messageText } from "#common/native/message-text.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportContext } from "#desktop/cloud/import/context.ts"
-import type { PreparedSource, SourceRequest, UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
+import type { PreparedSource, SourceRequest, UnmetReferences } from "#desktop/cloud/import/latex/source/source.ts"
 import { createLatexProject, uploadToProject } from "#desktop/cloud/import/latex/upload.ts"
 import { entryLimit, existingLimit, type LatexLimits, latexLimits } from "#desktop/cloud/import/limits.ts"
 import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
@@ -26,11 +26,6 @@ interface LatexImport {
   excludePrivate?: boolean
   /** The account for which the import was started. If another one is signed in, the import fails. */
   accountID?: string
-}
-
-export interface UnmetReferences {
-  missing_files?: UnmetReference[]
-  outside_references?: UnmetReference[]
 }
 
 const INCOMPLETE_NOTE =

@@ -11,6 +11,7 @@ import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
 import { explainRefusal, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
+import { renamingNotice } from "#desktop/cloud/import/latex/notices.ts"
 import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
 import { latexLimits, UPLOAD_TIMEOUT_MS } from "#desktop/cloud/import/limits.ts"
 import { runInWorker } from "#desktop/cloud/import/worker/run.ts"
@@ -114,7 +115,7 @@ export async function createLatexProject(
   const { id } = answer
   if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.latexUnnamed"))
 
-  const warnings: string[] = []
+  const warnings = [renamingNotice(answer["renamed_files"])].filter(Boolean)
   for (const { path, bytes } of bblFiles) {
     if (signal.aborted) break
     await client

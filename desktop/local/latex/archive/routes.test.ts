@@ -92,6 +92,24 @@ test.for<[path: string, entry: Packed]>([
   expect((await project.paths()).toSorted()).toEqual(["main.tex", path].toSorted())
 })
 
+test("an archive with names that conflict on some system is imported, and says which files it has renamed", async () => {
+  const long = `${"论".repeat(90)}.pdf`
+  const names = ["图/a.png", "图/A.png", "Ch/one.tex", "ch/two.tex", "为什么?.pdf", "aux.tex", long]
+  const entries = names.map((name) => ({ name, content: name, unixMode: 0o100644 }))
+  const { body, project } = await imported(await openLocal(), [main, ...entries])
+  const renamed = {
+    "图/A.png": "图/A-2.png",
+    "ch/two.tex": "Ch/two.tex",
+    "为什么?.pdf": "为什么_.pdf",
+    "aux.tex": "_aux.tex",
+    [long]: `${"论".repeat(83)}.pdf`
+  }
+  expect(body).toMatchObject({ renamed_files: Object.entries(renamed).map(([from, to]) => ({ from, to })) })
+  const kept = ["main.tex", "图/a.png", "Ch/one.tex"]
+  expect((await project.paths()).toSorted()).toEqual([...kept, ...Object.values(renamed)].toSorted())
+  expect((await project.read("Ch/two.tex")).content).toBe("ch/two.tex")
+})
+
 test("a source in GB18030 becomes UTF-8 for XeLaTeX, unless the document names its encoding", async () => {
   // "正文，结构" in GB18030
   const chapter = Buffer.from("d5fdcec4a3acbde1b9b9", "hex")
@@ -155,7 +173,6 @@ test("an invalid archive is refused with a reason, and no project is created", a
   const cases: [archive: Buffer<ArrayBuffer>, status: number, reason: string][] = [
     [zipOf([main, { name: "../evil.tex" }]), 400, "../evil.tex"],
     [zipOf([main, { name: "/etc/evil.tex" }]), 400, "/etc/evil.tex"],
-    [zipOf([main, { name: "MAIN.tex" }]), 409, "大小写"],
     [zipOf([main, { name: "bomb", size: 2 ** 31 }]), 413, "bomb 超过 900 MB"],
     [zipOf([{ ...main, size: 2 ** 29 }]), 413, "源码超过 200 MB"],
     [zipOf([main, { name: "lying-bomb", content: Buffer.alloc(1 << 22), size: 10 }]), 400, "损坏"],

@@ -41,7 +41,12 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         const unpacked = expectsUtf8(entry.engine, contents) ? inUtf8(archive.files()) : archive.files()
         const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, unpacked)
         // Null means that the installed packages were not checked.
-        return { ...projectRecord(project), missing_dependencies: null, skipped_links: archive.links }
+        return {
+          ...projectRecord(project),
+          missing_dependencies: null,
+          skipped_links: archive.links,
+          renamed_files: archive.renamed
+        }
       } finally {
         await rm(folder, { recursive: true, force: true })
       }

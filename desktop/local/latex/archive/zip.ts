@@ -17,8 +17,8 @@ import { messageText } from "#common/native/message-text.ts"
 import { isSource } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
+import { createUniquePaths } from "#desktop/local/latex/archive/names.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
-import { requirePath } from "#desktop/local/latex/files/paths.ts"
 
 const MAX_FILES = 2000
 /** Includes folders and junk files. */
@@ -32,11 +32,14 @@ const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 
 /**
  * Lists the files of an archive without junk, and without a common top folder. Symbolic links are skipped, and returned
- * as `links`.
+ * as `links`. Files whose names can't be kept are returned as `renamed`.
  */
 export async function openArchive(path: string) {
   const entries = await namedEntries(await openAsBlob(path)).catch(throwHttpError)
-  const withoutLinks = entries.filter(({ entry }) => !entry.symlink)
+  const uniquePath = createUniquePaths()
+  const withoutLinks = entries.flatMap(({ entry, name }) =>
+    entry.symlink ? [] : { entry, name, path: uniquePath(name, entry.directory) }
+  )
   const fileEntries = withoutLinks.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
   if (fileEntries.length > MAX_FILES) throw tooManyFiles()
   const large = fileEntries.find(({ entry }) => entry.uncompressedSize > MAX_FILE_BYTES)
@@ -49,7 +52,8 @@ export async function openArchive(path: string) {
   if (sizeOf(fileEntries) > bavail * bsize) throw new HttpError("storage", messageText("local.zipNoRoom"))
 
   const top = sharedFolder(fileEntries.map(({ path }) => path))
-  const files = withoutLinks.flatMap(({ entry, path }) =>
+  // A folder can be listed more than once.
+  const files = [...new Map(withoutLinks.map((file) => [file.path, file])).values()].flatMap(({ entry, path }) =>
     path.startsWith(top) ? { path: path.slice(top.length), entry } : []
   )
 
@@ -61,7 +65,10 @@ export async function openArchive(path: string) {
   }
 
   return {
-    links: entries.filter(({ entry }) => entry.symlink).map(({ path }) => path),
+    links: entries.filter(({ entry }) => entry.symlink).map(({ name }) => name),
+    renamed: withoutLinks.flatMap(({ entry, name, path }) =>
+      entry.directory || name === path ? [] : { from: name.slice(top.length), to: path.slice(top.length) }
+    ),
     files: () => read(() => true),
     async sources() {
       if (sizeOf(files.filter(({ path }) => isSource(path))) > MAX_SOURCE_BYTES)
@@ -110,7 +117,15 @@ async function namedEntries(archive: Blob) {
     if (name === "./" || latexUploadJunk(name)) return []
     // Old Windows programs mark a folder only by a backslash at the end.
     if (name.endsWith("\\")) return []
-    return [{ entry, path: requirePath(name.replace(/^\.\/|\/$/g, "")) }]
+    return [
+      {
+        entry,
+        name: name
+          .replaceAll("\\", "/")
+          .replace(/^\.\/|\/$/g, "")
+          .normalize("NFC")
+      }
+    ]
   })
 }
 

@@ -11,7 +11,7 @@ interface Entry {
 }
 
 /** The limit of common file systems, which is 85 Chinese characters. */
-const MAX_NAME_BYTES = 255
+export const MAX_NAME_BYTES = 255
 
 export function requirePath(raw: string) {
   const path = latexPath(raw)

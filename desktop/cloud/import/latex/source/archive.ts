@@ -6,7 +6,7 @@ import { Writable } from "node:stream"
 import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
-import { createPathIndex, isDocument, latexPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
+import { createPathIndex, isDocument, latexUploadJunk, sharedFolder, storablePath } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { foldersOf, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
@@ -64,7 +64,7 @@ export async function zipLatexSource(request: { files: readonly SourceFile[]; ta
 }
 
 function checkedPath(name: string) {
-  const path = latexPath(name)
+  const path = storablePath(name)
   if (!path) throw new Error(messageText("cloud.zipPath", { name }))
   return path
 }

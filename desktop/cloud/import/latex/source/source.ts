@@ -28,6 +28,11 @@ export interface UnmetReference {
   inOtherCase?: string
 }
 
+export interface UnmetReferences {
+  missing_files?: UnmetReference[]
+  outside_references?: UnmetReference[]
+}
+
 export interface SkippedFile {
   path: string
   reason: string

@@ -8,7 +8,7 @@ import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Project } from "#common/project.ts"
 import { Pty } from "#common/pty.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
-import { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
+import { FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
 import { Toast, TuiCommand } from "#common/tui.ts"
 import { ConnectionStatus } from "#common/workspace.ts"
 
@@ -74,6 +74,7 @@ export const Event = {
     "command.executed",
     fields({ name: Schema.String, sessionID: SessionID, arguments: Schema.String, messageID: MessageID })
   ),
+  SetBackUpdated: live("session.set-back", fields({ sessionID: SessionID, setBack: Schema.Array(SetBack) })),
   TodoUpdated: live("todo.updated", fields({ sessionID: SessionID, todos: Schema.Array(Todo) })),
 
   PermissionAsked: live("permission.asked", PermissionRequest),

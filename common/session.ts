@@ -41,9 +41,27 @@ const SessionSummary = Schema.Struct({
 })
 type SessionSummary = typeof SessionSummary.Type
 
-/** A file that a revert has given its old content again, and the place of the version that it had before. */
-export const SetBackFile = Schema.Struct({ file: Schema.String, version: Schema.String })
+export const SetBackFile = Schema.Struct({
+  /** The path of a file that a revert has given its old content again. */
+  file: Schema.String,
+  /** The place of the version that it had before. */
+  version: Schema.String,
+  /** The user has exchanged the two, so this version is in the file again. */
+  isExchanged: Schema.optionalKey(Schema.Boolean)
+})
 export type SetBackFile = typeof SetBackFile.Type
+
+/** What a revert has moved out of the project, since the user may have written it. She can get it back for 30 days. */
+export const SetBack = Schema.Struct({
+  /** The first message or part that was reverted. */
+  id: Schema.String,
+  /** When that message was created, which tells its place in the conversation. */
+  time: Time,
+  /** Contains all that was moved, also files that hadn't existed before. */
+  folder: Schema.String,
+  files: Schema.Array(SetBackFile)
+}).annotate({ identifier: "SetBack" })
+export type SetBack = typeof SetBack.Type
 
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
@@ -64,9 +82,7 @@ export const SessionRevert = Schema.Struct({
   /** Shown to the user if some files could not be restored. */
   warning: Schema.optionalKey(Schema.String),
   /** The new files with the user's own versions of files that the revert has replaced. */
-  copies: Schema.optionalKey(Schema.Array(Schema.String)),
-  /** The folder in the program's data that keeps what the revert took out although nobody knows who has written it. */
-  aside: Schema.optionalKey(Schema.String)
+  copies: Schema.optionalKey(Schema.Array(Schema.String))
 })
 export type SessionRevert = typeof SessionRevert.Type
 

@@ -48,6 +48,7 @@ import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
+import { SetBackFiles } from "#server/session/set-back.ts"
 import { ShareNext } from "#server/session/share/next.ts"
 import { SessionShare } from "#server/session/share/share.ts"
 import { SessionStatus } from "#server/session/status.ts"
@@ -176,6 +177,7 @@ const services = LayerNode.group([
   SessionSummary.node,
   SessionTodo.node,
   SessionWarp.node,
+  SetBackFiles.node,
   Skill.node,
   ToolRegistry.node,
   Vcs.node,

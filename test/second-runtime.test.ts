@@ -7,6 +7,7 @@ import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
+import type { SetBack } from "#common/session.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
 import { sh } from "#test/repository.ts"
@@ -289,7 +290,8 @@ it.live(
           await over
           const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
           const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
-          const kept = staged?.aside && readFileSync(join(staged.aside, "论文.tex"), "utf8")
+          const [setBack] = await server.request<readonly SetBack[]>("GET", `/session/${id}/set-back`)
+          const kept = setBack && readFileSync(join(setBack.folder, "论文.tex"), "utf8")
           results.push([readFileSync(file, "utf8"), kept, staged?.warning])
         }
         assert.deepStrictEqual(results, [

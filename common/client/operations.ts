@@ -38,6 +38,7 @@ import type {
   SessionCreateInput,
   SessionStatus,
   SessionUpdateInput,
+  SetBack,
   Todo
 } from "#common/session.ts"
 import type { ShellItem } from "#common/shell.ts"
@@ -256,7 +257,11 @@ export const operations = {
 
     diff: inFolder("GET", `${session}/diff`).query<{ messageID?: string }>("messageID").answers<List<FileDiff>>(),
     revert: inFolder("POST", `${session}/revert`).body<RevertInput>("messageID", "partID").answers<Session>(),
-    unrevert: inFolder("POST", `${session}/unrevert`).answers<Session>()
+    unrevert: inFolder("POST", `${session}/unrevert`).answers<Session>(),
+    setBack: inFolder("GET", `${session}/set-back`).answers<List<SetBack>>(),
+    exchangeVersion: inFolder("POST", `${session}/set-back/exchange`)
+      .body<{ version: string; isExchanged: boolean }>("version", "isExchanged")
+      .answers<Nothing>()
   },
   part: {
     update: inFolder("PATCH", part).wholeBody<{ part: Part }>("part").answers<Part>(),

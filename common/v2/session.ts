@@ -25,9 +25,7 @@ export const RevertState = Schema.Struct({
   diff: text,
   files: Schema.Array(Schema.Struct({ path: text, ...counts })),
   /** Shown to the user if some files could not be restored. */
-  warning: optional(text),
-  /** The folder in the program's data that keeps what the revert took out although nobody knows who has written it. */
-  aside: optional(text)
+  warning: optional(text)
 }).annotate({ identifier: "SessionV2.Revert" })
 export type RevertState = typeof RevertState.Type
 

@@ -12,6 +12,7 @@ export const createTestStore = (reader: Partial<SessionReader> = {}) =>
     messages: async () => ({ items: [], cursor: undefined }),
     message: () => Promise.reject(notFound()),
     todos: async () => [],
+    setBack: async () => [],
     statuses: async () => ({}),
     permissions: async () => [],
     questions: async () => [],

@@ -50,6 +50,8 @@ export const Path = {
   /** Programs that the server has downloaded. */
   bin: join(cache, "bin"),
   log: join(data, "log"),
+  /** What reverts have taken out of projects. The user opens it, so the app names a folder with a readable path. */
+  undone: privateFolder(process.env["KESTRUNE_UNDONE"] || join(data, "undone")),
   /** Clones of the repositories that projects refer to. */
   repos: join(data, "repos"),
   /** Tool outputs that were too long for the model. */

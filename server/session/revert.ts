@@ -13,7 +13,6 @@ import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
@@ -27,6 +26,7 @@ import {
   undoRevert
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
+import { SetBackFiles, withRevertLock } from "#server/session/set-back.ts"
 import { isUnrecorded, StepChanges } from "#server/session/step-changes.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 import { patchesOf, SessionSummary } from "#server/session/summary.ts"
@@ -58,6 +58,7 @@ export class SessionRevert extends Context.Service<
       Session.node,
       SessionRunState.node,
       SessionSummary.node,
+      SetBackFiles.node,
       Snapshot.node,
       StepChanges.node,
       Storage.node
@@ -71,23 +72,14 @@ function* make() {
   const history = yield* MessageV2
   const runs = yield* SessionRunState
   const sessions = yield* Session
+  const setBackFiles = yield* SetBackFiles
   const snapshots = yield* Snapshot
   const steps = yield* StepChanges
   const storage = yield* Storage
   const summaries = yield* SessionSummary
 
-  /**
-   * Locks the session across servers too: a second revert that hasn't seen the first would overwrite the data for its
-   * undo.
-   */
   const withSessionLock = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
-    runs.exclusive(
-      sessionID,
-      Flock.withLock(`revert:${sessionID}`, Effect.exit(work), { staleMs: 6000, maxDelayMs: 250 }).pipe(
-        Effect.orDie,
-        Effect.flatten
-      )
-    )
+    runs.exclusive(sessionID, withRevertLock(sessionID, work))
 
   const revert = Effect.fn("SessionRevert.revert")(
     function* ({ sessionID, ...wanted }: RevertInput & { readonly sessionID: string }) {
@@ -124,10 +116,12 @@ function* make() {
         ...describeKeptPapers(changedPapers(revertedMessages)),
         ...(revertedMessages.some(isUnrecorded) ? [REVERT_PHRASES.unrecorded] : [])
       ]
+      const [{ info }] = messagesFrom(messages, point) as [StoredMessage]
+      const place = { id: point.partID ?? info.id, time: info.time.created }
+      yield* setBackFiles.replacePending({ sessionID, directory }, { ...place, folder: aside, files: outcome.setBack })
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
-        ...(warnings.length > 0 && { warning: warnings.join(" ") }),
-        ...(aside !== undefined && { aside })
+        ...(warnings.length > 0 && { warning: warnings.join(" ") })
       })
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
@@ -145,6 +139,7 @@ function* make() {
       const session = yield* sessions.get(sessionID)
       if (session.revert === undefined) return session
       const outcome = yield* undoRevert(snapshots, session.revert)
+      yield* setBackFiles.replacePending({ sessionID, directory: (yield* currentInstance).directory })
       // Restore the messages even if some files failed, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })

@@ -29,10 +29,6 @@ export interface RevertDock {
   disabled: boolean
   /** Says why some files could not be restored to the revert point. */
   warning: string | undefined
-  /** The folder that keeps what was taken out of files that changed while commands ran. */
-  aside: string | undefined
-  /** Undefined where no folder can be opened. */
-  onOpenFolder: ((path: string) => void) | undefined
   onRestore: (id: string) => unknown
 }
 

@@ -82,23 +82,6 @@ export function SessionRevertDock(props: RevertDock) {
           <p>{props.warning}</p>
         </div>
       </Show>
-      <Show when={props.aside}>
-        {(folder) => (
-          <div data-slot="dock-aside">
-            <p>
-              {t("session.revertDock.aside")}
-              <Show when={!props.onOpenFolder}> {folder()}</Show>
-            </p>
-            <Show when={props.onOpenFolder}>
-              {(open) => (
-                <Button size="compact" variant="ghost" onClick={() => open()(folder())}>
-                  {t("session.revertDock.openFolder")}
-                </Button>
-              )}
-            </Show>
-          </div>
-        )}
-      </Show>
       <Show when={!collapsed()}>
         <Items items={props.items}>
           {(item) => (

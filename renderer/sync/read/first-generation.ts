@@ -20,6 +20,7 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
       return data
     },
     todos: (sessionID) => client.session.todo({ sessionID }).then(body),
+    setBack: (sessionID) => client.session.setBack({ sessionID }).then(body),
     statuses: (directory) => clientAt(directory).session.status().then(body),
     permissions: (directory) => clientAt(directory).permission.list().then(body),
     questions: (directory) => clientAt(directory).question.list().then(body),

@@ -34,6 +34,7 @@ export function createServerReader(
     follow: (event) => selectedReader?.follow?.(event),
     forget: (sessionID) => selectedReader?.forget?.(sessionID),
     todos: withRetry((reader) => reader.todos),
+    setBack: withRetry((reader) => reader.setBack),
     statuses: withRetry((reader) => reader.statuses),
     permissions: withRetry((reader) => reader.permissions),
     questions: withRetry((reader) => reader.questions),

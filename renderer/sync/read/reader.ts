@@ -10,7 +10,7 @@ import type { PermissionRequest } from "#common/permission.ts"
 import type { Project } from "#common/project.ts"
 import type { QuestionRequest } from "#common/question.ts"
 import type { Paths } from "#common/server.ts"
-import type { Session, SessionStatus, Todo } from "#common/session.ts"
+import type { Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
 import type { FolderTrust } from "#common/trust.ts"
 import type { ReferenceInfo } from "#common/v2/reference.ts"
 import type { VcsInfo } from "#common/vcs.ts"
@@ -34,6 +34,7 @@ export interface SessionReader {
   /** Called when the store has removed the messages of a session. */
   forget?: (sessionID: string) => void
   todos: (sessionID: string) => Promise<readonly Todo[]>
+  setBack: (sessionID: string) => Promise<readonly SetBack[]>
   /** Without a directory, returns those of all directories. */
   statuses: OptionalDirectoryRead<Readonly<Record<string, SessionStatus>>>
   permissions: DirectoryRead<readonly PermissionRequest[]>

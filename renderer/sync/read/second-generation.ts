@@ -22,6 +22,7 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
     ...createConversations(client.session, store),
     session: async (sessionID) => sessionOf((await client.session.get({ sessionID })).data.data),
     todos: () => Promise.resolve([]),
+    setBack: () => Promise.resolve([]),
     async statuses() {
       const running = Object.entries((await client.session.active()).data.data)
       return Object.fromEntries(running.map(([id]) => [id, { type: "busy" }]))

@@ -2,7 +2,7 @@ import { unwrap } from "solid-js/store"
 import type { Message, Part } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuestionRequest } from "#common/question.ts"
-import type { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
+import type { FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
 
 /** The loaded sessions of a server. The keys are session ids, except where noted. */
 export interface SessionData {
@@ -18,6 +18,7 @@ export interface SessionData {
   /** Sessions without an entry are idle. */
   readonly session_status: Record<string, SessionStatus>
   readonly session_diff: Record<string, FileDiff[]>
+  readonly set_back: Record<string, SetBack[]>
   readonly todo: Record<string, Todo[]>
   readonly permission: Record<string, PermissionRequest[]>
   readonly question: Record<string, QuestionRequest[]>
@@ -33,6 +34,7 @@ export const emptySessionData = (): SessionData => ({
   revision: {},
   session_status: {},
   session_diff: {},
+  set_back: {},
   todo: {},
   permission: {},
   question: {}

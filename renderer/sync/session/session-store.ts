@@ -4,6 +4,7 @@ import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
 import type { Message, Part } from "#common/message.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { createJournal } from "#renderer/sync/read/journal.ts"
 import type { SessionReader } from "#renderer/sync/read/reader.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
@@ -17,10 +18,10 @@ import {
   type SessionConversation
 } from "#renderer/sync/session/conversation/conversation.ts"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
+import { createEventLists } from "#renderer/sync/session/event-list.ts"
 import { eventSessionID, isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
 import { createRecords } from "#renderer/sync/session/records.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
-import { createTodos } from "#renderer/sync/session/todos.ts"
 
 /** The number of sessions whose messages are kept. Visible, running and waiting sessions are never removed. */
 export const conversationLimit = 30
@@ -37,7 +38,12 @@ export function createServerSession(reader: SessionReader) {
   /** Least recently used first. */
   const conversations = new Map<string, SessionConversation>()
   const activity = createActivity(services)
-  const todos = createTodos(services)
+  const todos = createEventLists(services, { listsIn: ({ todo }) => todo, read: reader.todos, event: "todo.updated" })
+  const setBack = createEventLists(services, {
+    listsIn: ({ set_back }) => set_back,
+    read: reader.setBack,
+    event: "session.set-back"
+  })
   const records = createRecords(services, { idsInUse, onMissing: remove })
 
   function idsInUse() {
@@ -67,6 +73,7 @@ export function createServerSession(reader: SessionReader) {
       conversations.delete(sessionID)
       updatePaging((draft) => delete draft[sessionID])
       todos.evict(sessionID)
+      setBack.evict(sessionID)
       records.ignoreRequest(sessionID)
     })
   }
@@ -86,6 +93,7 @@ export function createServerSession(reader: SessionReader) {
     if (event.type === "session.deleted") return remove(event.properties.info.id)
     if (isRecordEvent(event)) return void records.remember(event.properties.info)
     if (event.type === "todo.updated") return todos.set(event.properties.sessionID, event.properties.todos)
+    if (event.type === "session.set-back") return setBack.set(event.properties.sessionID, event.properties.setBack)
     if (event.type !== "session.diff") return activity.apply(event, directory)
     const { sessionID, diff } = event.properties
     update((draft) => setList(draft.session_diff, sessionID, snapshot([...diff])))
@@ -98,6 +106,8 @@ export function createServerSession(reader: SessionReader) {
     const force = options.force || (isWanted && conversation.transcript.range() !== undefined)
     const record = records.resolve(sessionID, { force })
     const messages = isWanted ? conversation.loadLatest(options.messageLimit) : undefined
+    // The conversation can be read without them.
+    void setBack.load(sessionID).catch(logFailure("read which files were set back"))
     // If both fail, throws the error of the record, which says whether the session still exists.
     for (const outcome of await Promise.allSettled([record, messages])) {
       if (outcome.status === "rejected") throw outcome.reason
@@ -128,6 +138,7 @@ export function createServerSession(reader: SessionReader) {
   /** Called after missed events. Reloads visible and running sessions now, and the others when they are next used. */
   function reloadStale() {
     todos.expire()
+    setBack.expire()
     for (const conversation of conversations.values()) conversation.expire()
     const urgent = [...idsInUse()].filter((id) => conversations.has(id))
     return [

@@ -34,6 +34,7 @@ import type { RowKind } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 import { showsFileEdit } from "#renderer/timeline/row/answer.tsx"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
+import { SetBackFiles } from "#renderer/timeline/row/set-back.tsx"
 import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
 import "./timeline.css"
@@ -65,9 +66,15 @@ export function MessageTimeline(props: MessageTimelineProps) {
     const { part, part_text_accum_delta } = sync().data
     return { part, part_text_accum_delta }
   })
+  const setBack = createMemo(() => {
+    // Those before the first loaded message come with the history.
+    const start = model.history.hasMore() ? model.userMessages()[0]?.time.created : undefined
+    return (sync().data.set_back[props.sessionID] ?? []).filter(({ time }) => time > (start ?? 0))
+  })
   const projection = createTimelineProjection({
     messages: model.visibleMessages,
     data,
+    setBack,
     status: statusType,
     showReasoningSummaries: general.showReasoningSummaries,
     inlineComments: general.newLayoutDesigns
@@ -81,6 +88,9 @@ export function MessageTimeline(props: MessageTimelineProps) {
   })
   const [cardsOpen, updateCardsOpen] = untrack(() => props.cardsOpen) ?? createState<Record<string, boolean>>({})
   const scope: RowScope = {
+    get sessionID() {
+      return props.sessionID
+    },
     files,
     status,
     actions: () => props.actions,
@@ -190,6 +200,9 @@ function VirtualTimelineRow(props: {
                 )}
               </Show>
             )}
+          </Show>
+          <Show when={props.projection.setBackByKey().get(props.key)}>
+            {(setBack) => <SetBackFiles setBack={setBack()} scope={props.scope} />}
           </Show>
         </ErrorBoundary>
       </div>

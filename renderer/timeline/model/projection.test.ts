@@ -1,7 +1,7 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
 import type { Message, Part, StoredError } from "#common/message.ts"
-import type { SessionStatus } from "#common/session.ts"
+import type { SessionStatus, SetBack } from "#common/session.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { emptySessionData } from "#renderer/sync/session/data.ts"
 import { answer, textPart, userMessage } from "#renderer/test/records.ts"
@@ -15,9 +15,10 @@ interface Case {
   status?: SessionStatus["type"]
   reasoning?: boolean
   revert?: string
+  setBack?: SetBack[]
 }
 
-function project({ messages, parts = [], status = "idle", reasoning = true, revert }: Case) {
+function project({ messages, parts = [], status = "idle", reasoning = true, revert, setBack = [] }: Case) {
   const [data, update] = createState(emptySessionData())
   update((draft) => {
     draft.message["s"] = structuredClone(messages)
@@ -29,6 +30,7 @@ function project({ messages, parts = [], status = "idle", reasoning = true, reve
     return createTimelineProjection({
       messages: () => messagesBeforeRevert([...data.message["s"]!], revert),
       data: () => data,
+      setBack: () => setBack,
       status: currentStatus,
       showReasoningSummaries: () => reasoning,
       inlineComments: () => true
@@ -155,6 +157,14 @@ test.each<[string, Case, string]>([
       .map(({ kind }) => kind)
       .join(" ")
   ).toBe(kinds)
+})
+
+test("what was set back stands where its turn was, with space before the next one", () => {
+  const setBack = [0, 2, 9].map((time) => ({ id: `m${time}`, time, folder: "", files: [] }))
+  const { keys } = project({ messages: [u1, u2], setBack })
+  expect(keys().join(" ")).toBe(
+    "set-back:m0 turn-gap:u1 user-message:u1 set-back:m2 turn-gap:u2 user-message:u2 set-back:m9"
+  )
 })
 
 test("a file that a turn has changed twice is listed once, with its last change", () => {

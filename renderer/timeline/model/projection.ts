@@ -4,7 +4,7 @@
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import { isBuildOutput } from "#common/build-output.ts"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/message.ts"
-import type { FileDiff, SessionStatus } from "#common/session.ts"
+import type { FileDiff, SessionStatus, SetBack } from "#common/session.ts"
 import { isClosingAnswer } from "#common/todo.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
@@ -22,6 +22,8 @@ interface ProjectionInput {
   /** The messages before the revert point. Must be a new array whenever one is added or removed. */
   messages: Accessor<readonly Message[]>
   data: Accessor<Pick<SessionData, "part" | "part_text_accum_delta">>
+  /** What reverts have set back. Each stands where its first message was. */
+  setBack: Accessor<readonly SetBack[]>
   status: Accessor<SessionStatus["type"]>
   showReasoningSummaries: Accessor<boolean>
   inlineComments: Accessor<boolean>
@@ -33,7 +35,14 @@ export function createTimelineProjection(input: ProjectionInput) {
   const users = createMemo(() => Array.from(turns().values(), ({ user }) => user), [], { equals: sameItems })
   const activeMessageID = createMemo(() => users().at(-1)?.id)
   const isActive = createSelector(activeMessageID)
-  const isFirst = createSelector(() => users()[0]?.id)
+  const setBackByKey = createMemo(() => new Map(input.setBack().map((each) => [setBackKey(each), each])))
+  /** By the last turn before them. */
+  const setBackByTurn = createMemo(() => {
+    const turnsBefore = users()
+    return Map.groupBy(input.setBack(), ({ time }) => turnsBefore.findLast((user) => user.time.created < time)?.id)
+  })
+  const setBackKeys = (turnID?: string) => setBackByTurn().get(turnID)?.map(setBackKey) ?? []
+  const isFirst = createSelector(() => (setBackByTurn().has(undefined) ? undefined : users()[0]?.id))
   const answersTo = (user: UserMessage): readonly AssistantMessage[] => turns().get(user.id)?.answers ?? []
   const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
   const summaryRequest = (user: UserMessage) => partsOf(user).find((part) => part.type === "compaction")
@@ -115,10 +124,26 @@ export function createTimelineProjection(input: ProjectionInput) {
   const turnByID = createMemo(() => new Map(projectedTurns().map((turn) => [turn.user.id, turn])))
   const rows = createMemo(() => projectedTurns().flatMap((turn) => turn.rows()), [], { equals: sameItems })
   const rowByKey = createMemo(() => new Map(rows().map((row) => [rowKey(row), row])))
-  const keys = createMemo(() => [...rowByKey().keys()], [], { equals: sameItems })
+  const keys = createMemo(
+    () => [
+      ...setBackKeys(),
+      ...projectedTurns().flatMap(({ user, rows }) => [...rows().map(rowKey), ...setBackKeys(user.id)])
+    ],
+    [],
+    { equals: sameItems }
+  )
 
-  return { rows, keys, rowByKey, activeMessageID, turn: (userMessageID: string) => turnByID().get(userMessageID) }
+  return {
+    rows,
+    keys,
+    rowByKey,
+    setBackByKey,
+    activeMessageID,
+    turn: (userMessageID: string) => turnByID().get(userMessageID)
+  }
 }
+
+const setBackKey = ({ id }: SetBack) => `set-back:${id}`
 
 interface TurnInput extends Turn {
   userParts: readonly Part[]

@@ -6,6 +6,7 @@ import type { FileAccess } from "#renderer/timeline/part/props.ts"
 
 /** State and functions that all rows of a timeline share. */
 export interface RowScope {
+  sessionID: string
   files: FileAccess
   actions: () => MessageActions | undefined
   status: () => SessionStatus | undefined

@@ -25,13 +25,12 @@ export function infoFromRow(row: SessionRow): SessionInfoV2 {
 }
 
 export function revertState(revert: Required<Session>["revert"]): RevertState {
-  const { messageID, snapshot, diff = "", diffs = [], warning, aside } = revert
+  const { messageID, snapshot, diff = "", diffs = [], warning } = revert
   return {
     messageID,
     ...(snapshot !== undefined && { snapshot }),
     diff,
     files: diffs.map(({ file: path, ...counts }) => ({ path, ...counts })),
-    ...(warning !== undefined && { warning }),
-    ...(aside !== undefined && { aside })
+    ...(warning !== undefined && { warning })
   }
 }

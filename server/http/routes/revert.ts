@@ -1,15 +1,18 @@
 // Routes for the changes of a turn, and for reverting them.
 
 import { Effect, Schema } from "effect"
-import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { FileDiff, RevertInput, Session } from "#common/session.ts"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { FileDiff, RevertInput, Session, SetBack } from "#common/session.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import { VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { SessionRevert } from "#server/session/revert.ts"
 import { RevertIncompleteError } from "#server/session/reverted-files.ts"
 import { SessionBusyError } from "#server/session/run-state.ts"
+import { FileRefusedError, SetBackFiles } from "#server/session/set-back.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 
 const query = WorkspaceRoutingQuery
@@ -37,7 +40,31 @@ export const RevertGroup = HttpApiGroup.make("revert")
       query,
       success: Session,
       error
-    }).annotateMerge(operation("session.unrevert", "Restore reverted messages"))
+    }).annotateMerge(operation("session.unrevert", "Restore reverted messages")),
+    HttpApiEndpoint.get("setBack", `${sessionPath}/set-back`, {
+      params,
+      query,
+      success: Schema.Array(SetBack)
+    }).annotateMerge(
+      operation(
+        "session.setBack",
+        "List the files that reverts have set back",
+        "Their later versions, which the user may have written, are kept for 30 days."
+      )
+    ),
+    HttpApiEndpoint.post("exchangeVersion", `${sessionPath}/set-back/exchange`, {
+      params,
+      query,
+      payload: Schema.Struct({ version: Schema.String, isExchanged: Schema.Boolean }),
+      success: HttpApiSchema.NoContent,
+      error: [notFound, errorWithStatus(VersionGoneError, 410), errorWithStatus(FileRefusedError, 409)]
+    }).annotateMerge(
+      operation(
+        "session.exchangeVersion",
+        "Exchange a file with its later version",
+        'With "isExchanged": false, exchanges them back.'
+      )
+    )
   )
   .middleware(InstanceContextMiddleware)
   .add(
@@ -59,6 +86,15 @@ export const RevertHandlers = HttpApiBuilder.group(api.add(RevertGroup), "revert
     unrevert: Effect.fn("SessionHttpApi.unrevert")(function* ({ params }) {
       yield* requireFolder
       return yield* sendUnvalidated(SessionRevert.use((reverts) => reverts.unrevert(params)))
+    }),
+    setBack: Effect.fn("SessionHttpApi.setBack")(function* ({ params }) {
+      const { directory } = yield* currentInstance
+      return yield* SetBackFiles.use((setBack) => setBack.list({ ...params, directory }))
+    }),
+    exchangeVersion: Effect.fn("SessionHttpApi.exchangeVersion")(function* ({ params, payload }) {
+      yield* requireFolder
+      const { directory } = yield* currentInstance
+      return yield* SetBackFiles.use((setBack) => setBack.exchange({ ...payload, ...params, directory }))
     }),
     diff: Effect.fn("SessionHttpApi.diff")(function* ({ params, query }) {
       yield* routedSession(params.sessionID)

@@ -90,6 +90,7 @@ const rules: readonly Rule[] = [
   // These data are not part of the synchronized events.
   { method: "GET", path: "/session/:sessionID/todo", action: "forward" },
   { method: "GET", path: "/session/:sessionID/diff", action: "forward" },
+  { method: "GET", path: "/session/:sessionID/set-back", action: "forward" },
   // Unfinished text only exists on the server that writes it.
   { method: "GET", path: "/session/:sessionID/message", action: "copy" },
   { method: "GET", path: "/api/session/:sessionID/message", action: "copy" },

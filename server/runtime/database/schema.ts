@@ -110,6 +110,19 @@ export const tables = {
     },
     key: "CONSTRAINT todo_pk PRIMARY KEY (session_id, position)"
   },
+  set_back: {
+    columns: {
+      session_id: `text NOT NULL ${belongsTo("session")}`,
+      directory: "text NOT NULL",
+      reverted_id: "text NOT NULL", // the first message or part that was reverted
+      reverted_time: "integer NOT NULL", // when that message was created
+      folder: "text NOT NULL",
+      file: "text", // null if the revert has set no file back
+      version: "text",
+      is_exchanged: "integer NOT NULL DEFAULT 0",
+      time_created: "integer NOT NULL"
+    }
+  },
   known_file: {
     columns: {
       session_id: `text NOT NULL ${belongsTo("session")}`,

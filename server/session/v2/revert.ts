@@ -30,6 +30,7 @@ import {
   undoRevert
 } from "#server/session/reverted-files.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"
+import { SetBackFiles } from "#server/session/set-back.ts"
 import { canWrite } from "#server/session/step-record.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
@@ -63,7 +64,15 @@ export class SessionRevertV2 extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: SessionRevertV2,
     layer: SessionRevertV2.layer,
-    dependencies: [Database.node, EventV2.node, Location.node, Session.node, SessionV2.node, SnapshotV2.node]
+    dependencies: [
+      Database.node,
+      EventV2.node,
+      Location.node,
+      Session.node,
+      SessionV2.node,
+      SetBackFiles.node,
+      SnapshotV2.node
+    ]
   })
 }
 
@@ -72,6 +81,7 @@ function* make() {
   const events = yield* EventV2
   const records = yield* Session
   const sessions = yield* SessionV2
+  const setBackFiles = yield* SetBackFiles
   const snapshots = yield* SnapshotV2
   const { directory } = yield* Location
 
@@ -133,12 +143,16 @@ function* make() {
       ...describeProblems(outcome),
       ...(isPartial ? [REVERT_PHRASES.unrecorded] : [])
     ]
+    const [first] = steps
+    yield* setBackFiles.replacePending(
+      { sessionID: session.id, directory },
+      first && { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
+    )
     const state = yield* save({
       ...undo,
       diff: joinPatches(diffs),
       diffs,
-      ...(warnings.length > 0 && { warning: warnings.join(" ") }),
-      ...(aside !== undefined && { aside })
+      ...(warnings.length > 0 && { warning: warnings.join(" ") })
     })
     return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, warnings) : state
   })
@@ -154,6 +168,7 @@ function* make() {
           Effect.fnUntraced(function* (session) {
             if (session.revert === undefined) return
             const outcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
+            yield* setBackFiles.replacePending({ sessionID: session.id, directory })
             // Restore the messages even if some files failed, because the next prompt would delete them.
             yield* makeSessionPublisher(events, session)(SessionEvent.RevertCleared, {})
             if (outcome.kept.length > 0) return yield* incompleteError(outcome)

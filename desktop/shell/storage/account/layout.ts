@@ -50,6 +50,8 @@ function storageOfFolder(userDataPath: string, name: string) {
     serverLogs: join(root, "data", "kestrune", "log"),
     environment: {
       KESTRUNE_DB: join(root, "data", "kestrune", "kestrune.db"),
+      // The user opens this folder, and an account's own has a long name that says nothing.
+      KESTRUNE_UNDONE: join(userDataPath, "undone"),
       XDG_DATA_HOME: join(root, "data"),
       XDG_CACHE_HOME: join(root, "cache"),
       XDG_STATE_HOME: join(root, "state")

@@ -19,7 +19,6 @@ import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
 import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
 import type { RevertDock } from "#renderer/session/composer/region-controller.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
-import { useOpenPath } from "#renderer/state/open-path.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { lacksBytes } from "#renderer/sync/session/conversation/attachment.ts"
@@ -50,7 +49,6 @@ export function createRevertActions(input: {
   const prompt = usePrompt()
   const keepUnsentPrompt = useKeepUnsentPrompt()
   const { t } = useLanguage()
-  const openPath = useOpenPath()
   const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
   const report = useRequestFailure()
@@ -200,10 +198,6 @@ export function createRevertActions(input: {
       const warning = !runningMove() && stagedRevert()?.warning
       return warning ? translateRevertWarning(warning, t) : undefined
     },
-    get aside() {
-      return runningMove() ? undefined : stagedRevert()?.aside
-    },
-    onOpenFolder: openPath,
     onRestore: restore
   }
 

@@ -96,10 +96,7 @@ const texts = {
   "session.revertDock.restore": "Restore",
   "session.revertDock.collapse": "Hide the messages taken back",
   "session.revertDock.expand": "Show the messages taken back",
-  "session.revertDock.final": "Deleted once you send a new message",
-  "session.revertDock.aside":
-    "Files that changed while commands ran were put back. Their last versions are kept for 30 days.",
-  "session.revertDock.openFolder": "Open folder"
+  "session.revertDock.final": "Deleted once you send a new message"
 } as const
 export default texts
 

@@ -91,7 +91,5 @@ export default {
   "session.revertDock.restore": "恢复",
   "session.revertDock.collapse": "收起已撤回的消息",
   "session.revertDock.expand": "展开已撤回的消息",
-  "session.revertDock.final": "发送新消息后无法恢复",
-  "session.revertDock.aside": "命令运行期间改动过的文件已复原，撤回前的版本保留 30 天。",
-  "session.revertDock.openFolder": "打开文件夹"
+  "session.revertDock.final": "发送新消息后无法恢复"
 } satisfies Translation<typeof en>

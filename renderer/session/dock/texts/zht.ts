@@ -91,7 +91,5 @@ export default {
   "session.revertDock.restore": "還原",
   "session.revertDock.collapse": "收合已收回的訊息",
   "session.revertDock.expand": "展開已收回的訊息",
-  "session.revertDock.final": "傳送新訊息後無法還原",
-  "session.revertDock.aside": "命令執行期間改動過的檔案已復原，收回前的版本保留 30 天。",
-  "session.revertDock.openFolder": "開啟資料夾"
+  "session.revertDock.final": "傳送新訊息後無法還原"
 } satisfies Translation<typeof en>

@@ -12,5 +12,14 @@ export default {
   "ui.sessionTurn.diffs.showAll": "显示全部",
   "ui.sessionTurn.diffs.showLess": "收起",
   "ui.sessionTurn.diffs.more": "显示其余 {{count}} 个文件",
-  "ui.sessionTurn.diffs.noText": "这处改动无法以文本显示。"
+  "ui.sessionTurn.diffs.noText": "这处改动无法以文本显示。",
+  "ui.setBack.restored": "已复原",
+  "ui.setBack.exchanged": "已换回新版",
+  "ui.setBack.takeLater": "换回新版",
+  "ui.setBack.takeEarlier": "重新复原",
+  "ui.setBack.kept": "换下的版本保留 30 天。",
+  "ui.setBack.onlyNew": "命令运行期间新建的文件已移出项目，保留 30 天。",
+  "ui.setBack.openFolder": "打开文件夹",
+  "ui.setBack.gone": "这个版本已不存在。",
+  "ui.setBack.refused": "这个文件无法更换。请在其他程序中关闭它，然后重试。"
 } satisfies Translation<typeof en>

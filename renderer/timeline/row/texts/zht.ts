@@ -12,5 +12,14 @@ export default {
   "ui.sessionTurn.diffs.showAll": "顯示全部",
   "ui.sessionTurn.diffs.showLess": "收合",
   "ui.sessionTurn.diffs.more": "顯示其餘 {{count}} 個檔案",
-  "ui.sessionTurn.diffs.noText": "這項變更無法以文字顯示。"
+  "ui.sessionTurn.diffs.noText": "這項變更無法以文字顯示。",
+  "ui.setBack.restored": "已復原",
+  "ui.setBack.exchanged": "已換回新版",
+  "ui.setBack.takeLater": "換回新版",
+  "ui.setBack.takeEarlier": "重新復原",
+  "ui.setBack.kept": "換下的版本保留 30 天。",
+  "ui.setBack.onlyNew": "命令執行期間新建的檔案已移出專案，保留 30 天。",
+  "ui.setBack.openFolder": "開啟資料夾",
+  "ui.setBack.gone": "這個版本已不存在。",
+  "ui.setBack.refused": "這個檔案無法更換。請在其他程式中關閉它，然後重試。"
 } satisfies Translation<typeof en>

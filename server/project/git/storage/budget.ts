@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { forEachLstat } from "#server/project/git/name.ts"
 import { Path } from "#server/runtime/global.ts"
 
-const folders = [join(Path.data, "snapshot"), join(Path.data, "undone")]
+const folders = [join(Path.data, "snapshot"), Path.undone]
 /** Undo may take this share of what would be free without it. */
 const share = 1 / 4
 /** So much more is always stored while there is this much space: texts, beside large files that have used up the share. */

@@ -14,7 +14,7 @@ import { systemError } from "#server/runtime/file/system-error.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /** Versions are kept for a month. */
-class VersionGoneError extends Schema.TaggedError<VersionGoneError>()("VersionGoneError", {
+export class VersionGoneError extends Schema.TaggedError<VersionGoneError>()("VersionGoneError", {
   message: Schema.String,
   version: Schema.String
 }) {}

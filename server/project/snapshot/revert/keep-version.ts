@@ -14,16 +14,13 @@ import { Hash } from "#server/runtime/hash.ts"
 /** Who has written a version. "anybody": a command, or others while it ran. */
 export type Author = "others" | "anybody"
 
-/** One folder for each day on which something was taken back. */
-export const asideRoot = join(Path.data, "undone")
-
 /**
  * The reverts of a day share a folder, so that taking a turn back again and again keeps equal content once. A hash tells
  * projects of the same name apart.
  */
 function asideFolderOf(directory: string) {
   const project = `${shorten(basename(directory), 100)}-${Hash.fast(directory).slice(0, 6)}`
-  return join(asideRoot, new Date().toLocaleDateString("sv"), project)
+  return join(Path.undone, new Date().toLocaleDateString("sv"), project)
 }
 
 /** For the files of an open folder. With `hasMany`, the user's own versions go into a folder, not beside their files. */

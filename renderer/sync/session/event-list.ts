@@ -1,18 +1,29 @@
 import { unwrap } from "solid-js/store"
-import type { Todo } from "#common/session.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import type { SessionData } from "#renderer/sync/session/data.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
 
-/** The task lists of the agent. They are loaded once, and then updated by events. */
-export function createTodos({ data, update, journal, reader }: SessionServices) {
-  const unwrapped = unwrap(data.todo)
+interface ListSource<Item> {
+  listsIn: (data: SessionData) => Record<string, Item[]>
+  read: (sessionID: string) => Promise<readonly Item[]>
+  /** Contains the whole list. */
+  event: ServerEvent["type"]
+}
+
+/** Lists of sessions that are loaded once, and then updated by events. */
+export function createEventLists<Item>(
+  { data, update, journal }: SessionServices,
+  { listsIn, read, event: type }: ListSource<Item>
+) {
+  const unwrapped = unwrap(listsIn(data))
   const requests = new Map<string, Promise<void>>()
   const stale = new Set<string>()
 
-  function set(sessionID: string, todos: readonly Todo[]) {
+  function set(sessionID: string, items: readonly Item[]) {
     stale.delete(sessionID)
-    update((draft) => setList(draft.todo, sessionID, snapshot([...todos])))
+    update((draft) => setList(listsIn(draft), sessionID, snapshot([...items])))
   }
 
   function load(sessionID: string, options?: { force?: boolean }) {
@@ -23,11 +34,11 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
     const isCurrent = () => requests.get(sessionID) === request
     const request: Promise<void> = journal
       .recordDuring(
-        (event) => event.type === "todo.updated" && event.properties.sessionID === sessionID,
+        (event) => event.type === type && "sessionID" in event.properties && event.properties.sessionID === sessionID,
         async (events) => {
-          const todos = await reader.todos(sessionID)
+          const items = await read(sessionID)
           // An event contains the whole list, and was already stored.
-          if (isCurrent() && events.length === 0) set(sessionID, todos)
+          if (isCurrent() && events.length === 0) set(sessionID, items)
         }
       )
       .finally(() => isCurrent() && requests.delete(sessionID))
@@ -43,7 +54,7 @@ export function createTodos({ data, update, journal, reader }: SessionServices) 
   function evict(sessionID: string) {
     requests.delete(sessionID)
     stale.delete(sessionID)
-    update((draft) => delete draft.todo[sessionID])
+    update((draft) => delete listsIn(draft)[sessionID])
   }
 
   return { set, load, expire, evict }

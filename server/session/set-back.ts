@@ -1,0 +1,148 @@
+// What reverts have moved out of the project, since the user may have written it. The conversation offers it for 30 days.
+
+import { Clock, Context, Effect, Layer, Schema } from "effect"
+import { Event } from "#common/event.ts"
+import { compareNames } from "#common/name-order.ts"
+import type { SetBack } from "#common/session.ts"
+import { exchangeVersion, type VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { excludeReverted } from "#server/session/tool-changes.ts"
+
+/** The system doesn't let the file be replaced, such as while another program has it open on Windows. */
+export class FileRefusedError extends Schema.TaggedError<FileRefusedError>()("FileRefusedError", {
+  message: Schema.String
+}) {}
+
+/** A conversation that has moved to another folder doesn't offer to change files in the former one. */
+interface Place {
+  readonly sessionID: string
+  readonly directory: string
+}
+
+/** Without a folder, nothing was moved out of the project. */
+type Reverted = Omit<SetBack, "folder"> & { readonly folder: string | undefined }
+
+interface Exchange extends Place {
+  readonly version: string
+  readonly isExchanged: boolean
+}
+
+interface Row {
+  readonly reverted_id: string
+  readonly reverted_time: number
+  readonly folder: string
+  readonly file: string | null
+  readonly version: string
+  readonly is_exchanged: number
+}
+
+export class SetBackFiles extends Context.Service<
+  SetBackFiles,
+  {
+    /** Oldest first. */
+    readonly list: (place: Place) => Effect.Effect<readonly SetBack[]>
+    /** Replaces what the session's pending revert has set back. Without `reverted`, it was undone. */
+    readonly replacePending: (place: Place, reverted?: Reverted) => Effect.Effect<void>
+    /** Exchanges a file with its later version, unless that was done already. */
+    readonly exchange: (input: Exchange) => Effect.Effect<void, NotFoundError | VersionGoneError | FileRefusedError>
+  }
+>()("@kestrune/SetBackFiles") {
+  static readonly layer = Layer.effect(SetBackFiles, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: SetBackFiles,
+    layer: SetBackFiles.layer,
+    dependencies: [Database.node, EventV2Bridge.node]
+  })
+}
+
+/** The versions themselves are deleted a little later. */
+const offeredMs = 30 * 24 * 60 * 60 * 1000
+
+function* make() {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+
+  const readRows = Effect.fnUntraced(function* ({ sessionID, directory }: Place) {
+    const oldest = (yield* Clock.currentTimeMillis) - offeredMs
+    return yield* db<Row>`
+      SELECT * FROM set_back
+      WHERE session_id = ${sessionID} AND directory = ${directory} AND time_created > ${oldest} ORDER BY rowid`
+  }, Effect.orDie)
+
+  const list = Effect.fn("SetBackFiles.list")((place: Place) =>
+    Effect.map(readRows(place), (rows) =>
+      Array.from(Map.groupBy(rows, ({ reverted_id }) => reverted_id).values(), ([first, ...others]) => ({
+        id: first!.reverted_id,
+        time: first!.reverted_time,
+        folder: first!.folder,
+        files: [first!, ...others].flatMap(({ file, version, is_exchanged }) =>
+          file === null ? [] : { file, version, isExchanged: is_exchanged === 1 }
+        )
+      }))
+    )
+  )
+
+  const announce = Effect.fnUntraced(function* (place: Place) {
+    const setBack = yield* list(place)
+    yield* events.publish(Event.SetBackUpdated, { sessionID: place.sessionID, setBack })
+  })
+
+  const replacePending = Effect.fnUntraced(
+    function* ({ sessionID, directory }: Place, reverted: Reverted | undefined) {
+      const now = yield* Clock.currentTimeMillis
+      // Messages are deleted when their revert becomes final, so those that exist belong to the pending one.
+      yield* db`
+        DELETE FROM set_back WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND (
+          reverted_id IN (SELECT id FROM message) OR reverted_id IN (SELECT id FROM part)
+          OR reverted_id IN (SELECT id FROM session_message))`
+      if (reverted?.folder === undefined) return
+      const { id, time, folder } = reverted
+      const files = JSON.stringify(reverted.files.toSorted((one, other) => compareNames(one.file, other.file)))
+      // Equal versions are kept once. An exchange replaces them, so only the latest revert offers them.
+      yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${files}))`
+      yield* db`
+        INSERT INTO set_back
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, time_created)
+        SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version', ${now}
+        FROM json_each(${files === "[]" ? "[{}]" : files})`
+    },
+    db.withTransaction,
+    Effect.orDie
+  )
+
+  const exchange = Effect.fnUntraced(function* ({ version, isExchanged, ...place }: Exchange) {
+    const row = (yield* readRows(place)).find((row) => row.version === version)
+    if (row?.file == null) return yield* new NotFoundError({ message: `No revert has replaced ${version}` })
+    if ((row.is_exchanged === 1) === isExchanged) return
+    yield* Effect.promise(() => excludeReverted([row.file!]))
+    yield* Effect.catchTag(exchangeVersion({ file: row.file, version }), "PlatformError", (error) =>
+      // The routes have a response of their own for a full disk.
+      diskFullMessage(error) === undefined ? new FileRefusedError({ message: error.message }) : Effect.die(error)
+    )
+    yield* Effect.orDie(db`UPDATE set_back SET is_exchanged = ${isExchanged ? 1 : 0} WHERE version = ${version}`)
+    yield* announce(place)
+  })
+
+  return SetBackFiles.of({
+    list,
+    replacePending: Effect.fn("SetBackFiles.replacePending")(function* (place, reverted) {
+      yield* replacePending(place, reverted)
+      yield* announce(place)
+    }),
+    exchange: Effect.fn("SetBackFiles.exchange")((input) =>
+      withRevertLock(input.sessionID, Effect.uninterruptible(exchange(input)))
+    )
+  })
+}
+
+/** Exclusive across servers too: a second revert that hasn't seen the first would overwrite the data for its undo. */
+export const withRevertLock = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
+  Flock.withLock(`revert:${sessionID}`, Effect.exit(work), { staleMs: 6000, maxDelayMs: 250 }).pipe(
+    Effect.orDie,
+    Effect.flatten
+  )

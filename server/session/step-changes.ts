@@ -215,8 +215,8 @@ function* make() {
   })
 
   /**
-   * Returns the snapshot before a period. Reuses the one that is still being taken after the turn's last step: it is as
-   * fresh as a new one, and saves waiting for both.
+   * Returns the snapshot before a period. Reuses the one that is still being taken after the turn's last step, which saves
+   * waiting for both.
    */
   const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: Answer, hasWaited: boolean) {
     const openRecordings = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
@@ -224,7 +224,7 @@ function* make() {
     )
     const captures = yield* Effect.forEach(openRecordings, ({ captured }) => Deferred.await(captured))
     const fresh = !hasWaited && openRecordings.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
-    return fresh ?? (yield* snapshots.track())
+    return yield* fresh ? snapshots.renew(fresh) : snapshots.track()
   })
 
   const storePatches = Effect.fnUntraced(function* (

@@ -8,9 +8,9 @@ export interface ToolWatch {
   readonly pauseDuring: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
   /** Run it before the first change to a file. Returns once the call may change files. */
   readonly beforeFirstChange: Effect.Effect<void>
-  /** Takes the real paths of all files that the call is about to change. */
-  readonly announceFiles: (places: readonly string[]) => void
-  /** Takes the content of such a file before and after the change. */
+  /** The call changes nothing but the files that it passes to `recordEdit`. */
+  readonly reportsEdits: () => void
+  /** Takes the real path of a file, and its content before and after the change. */
   readonly recordEdit: (place: string, edit: Edit) => void
 }
 
@@ -18,7 +18,7 @@ export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
   defaultValue: () => ({
     pauseDuring: (ask) => ask,
     beforeFirstChange: Effect.void,
-    announceFiles: () => {},
+    reportsEdits: () => {},
     recordEdit: () => {}
   })
 })

@@ -347,7 +347,7 @@ it.live("waits for the rest of a text that a program is saving when a revert beg
   return inFolder(
     folder,
     Effect.gen(function* () {
-      const patches = yield* step(folder, "sed -i s/1/one/ 论文.md")
+      const patches = (yield* step(folder, "sed -i s/1/one/ 论文.md")).map((patch) => ({ ...patch, own: patch.files }))
       sh(folder, "echo mine >> 论文.md; mv 论文.md whole")
       const write = (lines: number) => sh(folder, `head -n ${lines} whole > 论文.md; git hash-object 论文.md`).trim()
       const isRead = (id: string) => existsSync(join(storeOf(folder), "objects", id.slice(0, 2), id.slice(2)))

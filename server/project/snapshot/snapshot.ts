@@ -38,11 +38,13 @@ export interface SnapshotChanges {
   readonly now: Capture
   /** Undefined if nothing has changed. */
   readonly patch?: Patch
-  /**
-   * How the snapshots differ, by the absolute paths of the files. `changedMs` is known for the files that were read before
-   * the snapshot was taken: others may have changed them since.
-   */
-  readonly changes: ReadonlyMap<string, Change & { readonly changedMs?: number | undefined }>
+  /** How the snapshots differ, by the absolute paths of the files. */
+  readonly changes: ReadonlyMap<string, FileChange>
+}
+
+export interface FileChange extends Change {
+  /** Known for the files that were read before the snapshot was taken: others may have changed them since. */
+  readonly changedMs?: number | undefined
 }
 
 /** The current state could not be saved, so no file was changed. */
@@ -57,11 +59,13 @@ export class Snapshot extends Context.Service<
     readonly prepare: () => Effect.Effect<void>
     /** Captures the folder. If snapshots are disabled or this one fails, returns undefined, and logs the failure. */
     readonly track: () => Effect.Effect<Capture | undefined>
+    /** Notes what the user has saved since a capture that was taken for an earlier step, so that it fits the next one. */
+    readonly renew: (capture: Capture) => Effect.Effect<Capture>
     /** Returns the current state of the folder, and its changes since a capture. Returns undefined if that fails. */
     readonly patch: (since: Capture) => Effect.Effect<SnapshotChanges | undefined>
     /**
-     * Leaves out what others have changed in files that the agent has edited. Returns several patches if they did so
-     * between its edits.
+     * Leaves out what others have surely changed in these files. Returns several patches if they did so between two
+     * changes of the agent.
      */
     readonly separate: (patch: Patch, known: ReadonlyMap<string, KnownEdits>) => Effect.Effect<readonly Patch[]>
     /**
@@ -120,6 +124,9 @@ function* make() {
     },
     logFailureAndReturn("no snapshot was taken", undefined)
   )
+
+  const renew = (capture: Capture) =>
+    Effect.map(currentStore, ({ readRecentFiles }): Capture => ({ ...capture, recentFiles: readRecentFiles() }))
 
   const prepare = Effect.fnUntraced(function* () {
     const instance = yield* currentInstance
@@ -259,6 +266,7 @@ function* make() {
     isEnabled: () => isEnabled,
     prepare,
     track,
+    renew,
     patch,
     separate: Effect.fn("Snapshot.separate")(function* (found, known) {
       const { repository } = yield* currentStore

@@ -36,6 +36,7 @@ function* make() {
     isEnabled: () => inLocation(snapshots.isEnabled()),
     prepare: () => inLocation(snapshots.prepare()),
     track: () => inLocation(snapshots.track()),
+    renew: (capture) => inLocation(snapshots.renew(capture)),
     patch: (since) => inLocation(snapshots.patch(since)),
     separate: (patch, known) => inLocation(snapshots.separate(patch, known)),
     revert: (patches, remember) => inLocation(snapshots.revert(patches, remember)),

@@ -144,7 +144,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
         message: `${movedPath} was moved or renamed meanwhile. Nothing was written.`
       })
     }
-    watch.announceFiles(places)
+    watch.reportsEdits()
     noteChangedFiles(directory, places)
     const onChanged = (path: string, edit: Edit) => watch.recordEdit(placeOf(path), edit)
 

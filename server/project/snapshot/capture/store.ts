@@ -12,7 +12,7 @@ import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/capture/modes.ts"
-import { addRecent, readFiles, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
+import { latestFiles, readFiles, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -139,10 +139,11 @@ export const makeStore = Effect.gen(function* () {
       maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
       including: [...tracked, ...including],
-      beforeStaging: (names) => {
-        recentNames = addRecent(recentNames, names)
-        return Effect.tryPromise(async () => void (modes = await updateModes(repository, names)))
-      }
+      beforeStaging: (names) =>
+        Effect.tryPromise(async () => {
+          recentNames = await latestFiles(worktree, [...names, ...recentNames])
+          modes = await updateModes(repository, names)
+        })
     })
     const [hash, leftOut, large] = yield* Effect.all(
       [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],

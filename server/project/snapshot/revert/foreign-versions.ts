@@ -1,7 +1,7 @@
 // Finds what others than the agent have written, or may have written, into the files of patches. Reverting the patches
 // would lose it.
 
-import { Effect } from "effect"
+import { Effect, TextDiff } from "effect"
 import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
@@ -32,9 +32,14 @@ export interface ForeignVersion {
   readonly author: Author
 }
 
+/** "tools" are the file tools of another conversation. They report what they write, so the rest can be told from it. */
+export interface FoundVersion extends Omit<ForeignVersion, "author"> {
+  readonly author: Author | "tools"
+}
+
 /** Who has written the version of a file at some point. */
 interface FileState {
-  readonly author: Author | "agent"
+  readonly author: FoundVersion["author"] | "agent"
   /** Git's id of the agent's version that others have edited. */
   readonly base?: string | undefined
 }
@@ -52,7 +57,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   const { repository } = store
   const changedNames = new Set(plan.changes.map(({ path }) => path))
   const states = new Map<string, FileState>()
-  const replaced = new Map<string, Omit<ForeignVersion, "size"> & FileState>()
+  const replaced = new Map<string, Omit<FoundVersion, "size"> & FileState>()
 
   const changesBetween = (from: string, to: string) =>
     (from === to ? Effect.succeed([]) : storage.changes({ repository, from, to })).pipe(
@@ -66,7 +71,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     if (author === "agent" || !mode.startsWith("100") || replaced.get(key)?.author === "others") return
     replaced.set(key, { path, id, author, base })
   }
-  const noteEdits = (changes: readonly Change[], editor: Author = "others") => {
+  const noteEdits = (changes: readonly Change[], editorOf = (_path: string): FoundVersion["author"] => "others") => {
     for (const { path, before } of changes) {
       const state = states.get(path)
       const isBuildFile =
@@ -74,7 +79,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
         (path.endsWith(".pdf") && changedNames.has(path.replace(/pdf$/, "aux")))
       if (state === undefined || state.author === "others") continue
       states.set(path, {
-        author: isBuildFile ? "anybody" : editor,
+        author: isBuildFile ? "anybody" : editorOf(path),
         base: state.author === "agent" ? before.id : undefined
       })
     }
@@ -82,16 +87,26 @@ export const findForeignVersions = Effect.fnUntraced(function* (
 
   let last: string | undefined
   let lastEnd = 0
+  let lastNames = new Set<string>()
   for (const [index, { hash, after, files, own = [], time }] of patches.entries()) {
-    // Between the steps of two subagents, the files seem to change back.
-    const editor = time !== undefined && time.start < lastEnd ? "anybody" : "others"
-    noteEdits(yield* changesBetween(last ?? hash, hash), editor)
-    const end = after ?? patches[index + 1]?.hash ?? present.hash
     const patchedNames = new Set(namesIn(store, files))
     const ownNames = new Set(namesIn(store, own))
+    const lastTime = patches[index - 1]?.time
+    const isSamePeriod = time !== undefined && time.start === lastTime?.start && time.end === lastTime.end
+    const namesBefore = lastNames
+    const editorOf = (path: string) => {
+      // Between two parts of a command's changes are the edits of other conversations.
+      if (isSamePeriod)
+        return namesBefore.has(path) && patchedNames.has(path) && !ownNames.has(path) ? "tools" : "others"
+      // Between the steps of two subagents, the files seem to change back.
+      return time !== undefined && time.start < lastEnd ? "anybody" : "others"
+    }
+    noteEdits(yield* changesBetween(last ?? hash, hash), editorOf)
+    lastNames = patchedNames
+    const end = after ?? patches[index + 1]?.hash ?? present.hash
     for (const name of patchedNames) if (!states.has(name)) states.set(name, { author: "agent" })
     const changes = Map.groupBy(yield* changesBetween(hash, end), ({ path }) => patchedNames.has(path))
-    noteEdits(changes.get(false) ?? [], editor)
+    noteEdits(changes.get(false) ?? [], editorOf)
     for (const change of changes.get(true) ?? []) {
       noteReplaced(change)
       states.set(change.path, { author: ownNames.has(change.path) ? "agent" : "anybody" })
@@ -131,28 +146,46 @@ export const findForeignVersions = Effect.fnUntraced(function* (
 
 /** Larger files are rarely texts. */
 const maxTextBytes = 1_000_000
+/** Texts that differ more are compared roughly, which may keep a version that isn't needed. */
+const maxEdits = 2000
 
-/** Leaves out the user's earlier versions of a text if all lines that were added in them are in later ones too. */
+/**
+ * Leaves out the user's earlier versions of a text if everything that was added in them is in a later one too. Lines that
+ * repeat, such as the codes of a table, count only together with those around them.
+ */
 const withoutRepetitions = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
   repository: Repository,
-  versions: readonly (ForeignVersion & FileState)[]
-): Effect.fn.Return<readonly ForeignVersion[], Error> {
+  versions: readonly (FoundVersion & FileState)[]
+): Effect.fn.Return<readonly FoundVersion[], Error> {
   const texts = versions.filter(({ author, size }) => author === "others" && size <= maxTextBytes)
   const versionsByPath = Map.groupBy(texts, ({ path }) => path)
   const severalVersions = texts.filter(({ path }) => versionsByPath.get(path)!.length > 1)
   const ids = new Set(severalVersions.flatMap(({ id, base = id }) => [id, base]))
   const contents = yield* storage.readBlobs(repository, [...ids])
-  const linesOf = (id = "") => contents.get(id)?.toString("latin1").split("\n") ?? []
-  const laterLines = new Map<string, Set<string>>()
-  const needless = new Set<ForeignVersion>()
+  const textOf = (id = "") => contents.get(id)?.toString("latin1") ?? ""
+  const laterTexts = new Map<string, string[]>()
+  const needless = new Set<FoundVersion>()
   for (const version of severalVersions.toReversed()) {
     const { path, id, base } = version
-    const known = laterLines.get(path) ?? new Set()
-    const agentLines = new Set(linesOf(base))
-    const lines = linesOf(id)
-    if (laterLines.has(path) && lines.every((line) => known.has(line) || agentLines.has(line))) needless.add(version)
-    else laterLines.set(path, new Set([...known, ...lines]))
+    const text = textOf(id)
+    const later = laterTexts.get(path) ?? []
+    const additions = addedBlocks(textOf(base), text)
+    if (later.some((other) => additions.every((block) => occursOnce(block, other)))) needless.add(version)
+    else laterTexts.set(path, [...later, text])
   }
   return versions.filter((version) => !needless.has(version))
 })
+
+const addedBlocks = (before: string, after: string) =>
+  TextDiff.diff(before.split("\n"), after.split("\n"), { maxEdits })
+    .filter(({ _tag }) => _tag === "Insert")
+    .map(({ items }) => items.join("\n"))
+    .filter((block) => block.trim() !== "")
+
+/** Whether these whole lines are in the text at exactly one place. */
+function occursOnce(block: string, text: string) {
+  const lines = `\n${text}\n`
+  const first = lines.indexOf(`\n${block}\n`)
+  return first >= 0 && lines.indexOf(`\n${block}\n`, first + 1) < 0
+}

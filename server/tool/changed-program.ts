@@ -93,15 +93,16 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   const paths = [...written, ...(laterRuns.length > 0 ? await programsChangedIn(laterRuns, root) : [])]
   const names = new Set(paths.map((path) => nameInFolder(project.directory, path)))
   const found = [...names].filter((name) => mayRun(command, name))
-  const texts = [...names].filter((name) => documents.test(name))
-  const runsTexts = texts.length > 0 && /^(latexmk|make)( |$)/.test(command) && (await letsDocumentsRun(paths, root))
+  const texts = [...names].filter(isDocument)
+  const runsTexts = texts.length > 0 && (await runsDocumentsIn(command, paths.map(dirname), root))
   return runsTexts ? [...new Set([...found, ...texts])] : found
 }
 
-/** Whether the settings for typesetting let documents run programs, as the package "minted" wants it. */
-async function letsDocumentsRun(paths: readonly string[], root: string) {
-  const folders = new Set([Path.home, ...paths.flatMap((path) => foldersUp(dirname(path), root))])
-  const files = [...folders].flatMap((folder) => buildSettings.map((name) => join(folder, name)))
+/** Whether the settings for typesetting let the documents of a command run programs, as the package "minted" wants it. */
+export async function runsDocumentsIn(command: string, folders: readonly string[], root: string) {
+  if (!/^(latexmk|make)( |$)/.test(command)) return false
+  const places = new Set([Path.home, ...folders.flatMap((folder) => foldersUp(folder, root))])
+  const files = [...places].flatMap((folder) => buildSettings.map((name) => join(folder, name)))
   const texts = await Promise.all(files.map((path) => readFile(path, "utf8").catch(() => "")))
   return texts.some((text) => runsDocuments.test(text))
 }
@@ -153,6 +154,8 @@ const runsDocuments = /shell-?escape|write18/i
 
 const documents =
   /\.(tex|ltx|sty|cls|bst|bib|bbl|md|markdown|txt|log|out|html?|docx?|pptx?|od[pst]|pdf|eps|svg|png|jpe?g|gif|tiff?)$/i
+export const isDocument = (path: string) => documents.test(path)
+
 const data = /\.(csv|tsv|dat|xlsx?|parquet|feather|h5|mat|sav|dta|zip|gz)$/i
 const programs =
   /\.(py|ipynb|r|[rq]md|jl|m|do|ado|sas|sps|[bkz]?sh|bat|cmd|ps1|[cm]?[jt]sx?|lua|pl|pm|rb|c|cc|cpp|h|hpp|f\d*|java|go|rs|mk|toml|ya?ml|cfg|ini)$|^[^.]+$|^package\.json$/i
@@ -172,8 +175,11 @@ const programKeepers =
 /** Among the many files that commands write. */
 const isProgram = (name: string) => programs.test(name) || isUsedByPrograms(name)
 
-/** All other programs can find any file: Python imports `random.py` from its folder, and `make` names none at all. */
-function mayRun(command: string, path: string) {
+/**
+ * Whether a command may run a file. All but the known programs can find any file: Python imports `random.py` from its
+ * folder, and `make` names none at all.
+ */
+export function mayRun(command: string, path: string) {
   // The pattern for a program of the repository holds its content.
   if (command.startsWith(programPatternPrefix)) return false
   if (runsDocuments.test(command)) return true

@@ -77,18 +77,21 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
           <div data-slot="tool-note">{t("ui.tool.tooLong")}</div>
         </Show>
       </Show>
-      <SnapshotNote part={props.part} />
+      <CallNote part={props.part} />
     </div>
   )
 }
 
 /** Says what the call waits for, or that the changes of this call can't be undone. */
-function SnapshotNote(props: { part: ToolPart }) {
+function CallNote(props: { part: ToolPart }) {
   const { t } = useLanguage()
   const note = () => {
     const snapshot = props.part.metadata?.["snapshot"]
     if (snapshot === "failed") return t("ui.messagePart.snapshot.failed")
-    return snapshot === "saving" && isPending(props.part.state.status) && t("ui.messagePart.snapshot.saving")
+    if (!isPending(props.part.state.status)) return undefined
+    const command = textOf(metadataOf(props.part)["waitsFor"])
+    if (command) return t("ui.messagePart.waitsFor", { command })
+    return snapshot === "saving" && t("ui.messagePart.snapshot.saving")
   }
   return (
     <Show when={note()}>

@@ -196,10 +196,8 @@ it.live("a folder of plain files is no repository for a command; with an old git
     sh(folder, `printf '#!/bin/sh\ngit=%s\n%s\n' "$(command -v git)" '${version}' > old/git; chmod +x old/git`)
     process.env["PATH"] = `${join(folder, "old")}:${path}`
     yield* Effect.addFinalizer(() => Effect.sync(() => void (process.env["PATH"] = path)))
-    const [first] = (yield* programsForShell([data], ["log"])).needed
-    const [second] = (yield* programsForShell([data], ["log"])).needed
-    assert.strictEqual(first?.detail, data)
-    assert.notStrictEqual(first?.value, second?.value)
+    const asked = (yield* programsForShell([data], ["log"])).needed.map(({ detail, mayChange }) => [detail, mayChange])
+    assert.deepStrictEqual(asked, [[data, true]])
     assert.isTrue(Exit.isFailure(yield* Effect.exit((yield* Git).run(["log"], { cwd: data }))))
   }).pipe(provided)
 )

@@ -18,6 +18,7 @@ import { trimDiff } from "#server/tool/file/diff.ts"
 import { askToEdit, askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode, type TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
+import { noteOnCard } from "#server/tool/running-commands.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 interface ChangeResult {
@@ -67,6 +68,7 @@ function* make() {
       paths,
       plan,
       askPermission: (proposed) => askToChange(context, proposed),
+      noteCommand: noteOnCard(context),
       // Formatting can be interrupted. The files then stay unformatted.
       apply: (store) =>
         Effect.acquireUseRelease(

@@ -19,6 +19,7 @@ import {
   ruleNames
 } from "#server/tool/external-directory.ts"
 import { isUsedByPrograms } from "#server/tool/file/used-by-programs.ts"
+import { noteOnCard, waitForCommands } from "#server/tool/running-commands.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 type Permission = "read" | "edit"
@@ -110,7 +111,12 @@ export const askFile = Effect.fnUntraced(function* (context: ToolContext, permis
   yield* refuseDenied(context, permission, path)
   yield* assertExternalDirectoryEffect(context, path, { onlyReads: permission === "read" })
   yield* (permission === "read" ? askToRead : askToEdit)(context, [path], { filepath: path })
-  if (permission === "edit") noteChangedFiles((yield* currentInstance).directory, [path])
+  if (permission === "read") return
+  const instance = yield* currentInstance
+  const { directory } = instance
+  const places = [yield* resolveLocalLinks(instance, path)]
+  yield* waitForCommands({ messageID: context.messageID, directory, places }, noteOnCard(context))
+  noteChangedFiles(directory, [path])
 })
 
 /** Returns a function that finds the rule that denies a path below `place`. Follows `place` if it is a link. */

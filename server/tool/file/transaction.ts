@@ -20,6 +20,7 @@ import {
 } from "#server/tool/file/stored-files.ts"
 import { TextFileError } from "#server/tool/file/text.ts"
 import { idOfContent, versionOfContent } from "#server/tool/file/version.ts"
+import { betweenCommands, type CommandNote, waitForCommands } from "#server/tool/running-commands.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
 /** The lines that a file has and those that the model doesn't know. Files that it knows completely are missing. */
@@ -45,6 +46,7 @@ interface Transaction<E, Denied, R> {
   readonly paths: readonly string[]
   readonly plan: Plan<E>
   readonly askPermission: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied, R>
+  readonly noteCommand?: CommandNote
   /** Runs `store`, which writes the files, and whatever else has to happen before the locks are released. */
   readonly apply: (
     store: Effect.Effect<readonly FileChange[], Failure<E>>
@@ -61,6 +63,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   paths,
   plan,
   askPermission,
+  noteCommand = () => Effect.void,
   apply
 }: Transaction<E, Denied, R>) {
   const fs = yield* FSUtil
@@ -132,6 +135,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     })
   }
   yield* askPermission(proposed)
+  const edit = { messageID: call.messageID, directory, places }
+  yield* waitForCommands(edit, noteCommand)
   const watch = yield* ToolWatch
   yield* watch.beforeFirstChange
 
@@ -188,7 +193,7 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       if (written && after) onChanged(path, { before: yield* bytesOf(written), after: yield* bytesOf(after) })
     }
     return result
-  }).pipe(withFileLocks(places))
+  }).pipe(withFileLocks(places), betweenCommands(edit))
 })
 
 /** Locks by real path, shared by all sessions and folders of this process. */

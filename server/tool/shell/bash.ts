@@ -12,12 +12,16 @@ export function readBash(root: Node): readonly ShellStep[] {
     ["PWD", "."]
   ])
 
+  let backgroundDepth = 0
+
   /** `redirects` are the redirections after the node that apply to it. */
   const read = (node: Node, redirects: readonly Node[] = []) => {
-    const hasOwnFolder =
-      subshellNodes.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
+    const isInBackground = node.nextSibling?.type === "&"
+    const hasOwnFolder = subshellNodes.has(node.type) || node.parent?.type === "pipeline" || isInBackground
     if (hasOwnFolder) steps.push("enter")
+    if (isInBackground) backgroundDepth++
     readInside(node, redirects)
+    if (isInBackground) backgroundDepth--
     if (hasOwnFolder) steps.push("leave")
   }
 
@@ -64,6 +68,7 @@ export function readBash(root: Node): readonly ShellStep[] {
       files: files.map(({ file }) => file),
       ...(inputs.length > 0 && { input: inputs.join("\n") }),
       isPiped: hasPipedInput(node),
+      isInBackground: backgroundDepth > 0,
       guardsNext: isFollowedByAnd(node)
     })
   }

@@ -39,6 +39,8 @@ export interface ShellCommand {
   readonly input?: string
   /** Set if a pipe leads to the command's standard input. */
   readonly isPiped?: boolean
+  /** Set if the line doesn't wait for its end. */
+  readonly isInBackground?: boolean
   /** Set if the line could not be parsed reliably. The words may be wrong, so only the text is judged. */
   readonly isGuess?: true
   /** The next command runs only if this one succeeded. */

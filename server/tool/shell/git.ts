@@ -76,6 +76,10 @@ export interface GitScan {
   readonly programs: readonly string[]
   /** Name each of them with its content, so that "always" doesn't allow a changed one. */
   readonly patterns: readonly string[]
+  /** The patterns that "always" can allow. */
+  readonly always: readonly string[]
+  /** The names of files that could change the settings. */
+  readonly settingsNames: readonly string[]
 }
 
 export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknownFolders, losesSettings }: GitUse) =>
@@ -83,18 +87,16 @@ export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknow
     const namedFolders = calls.flatMap(({ folders }) => folders).filter((path) => !path.includes(unknownText))
     const folders = visited.flatMap((place) => [place, ...namedFolders.map((path) => resolve(place, path))])
     if (hasUnknownFolders) folders.push(...(yield* Effect.promise(() => repositoriesIn(directory))))
-    const { needed, config } = yield* programsForShell(
+    const { needed, config, settingsNames } = yield* programsForShell(
       [...new Set(folders)].filter((folder) => !isOnOtherHost(directory, folder)),
       calls.map(({ command }) => command),
       losesSettings
     )
     const identifiedPrograms = yield* Effect.forEach(needed, identifyProgram)
     const programs = identifiedPrograms.map(({ detail }) => detail)
-    return {
-      config,
-      programs,
-      patterns: identifiedPrograms.map(({ detail, id }) => `${programPatternPrefix}${detail} #${id.slice(0, 12)}`)
-    }
+    const patterns = identifiedPrograms.map(({ detail, id }) => `${programPatternPrefix}${detail} #${id.slice(0, 12)}`)
+    const always = patterns.filter((_, index) => needed[index]!.mayChange !== true)
+    return { config, programs, patterns, always, settingsNames }
   }).pipe(
     // Without git, all other commands still work.
     Effect.catchIf(
@@ -118,7 +120,7 @@ async function repositoriesIn(directory: string) {
   return found
 }
 
-const emptyScan: GitScan = { config: [], programs: [], patterns: [] }
+const emptyScan: GitScan = { config: [], programs: [], patterns: [], always: [], settingsNames: [] }
 
 /** Adds settings for all git processes that a command starts. */
 export const withGitSettings = (environment: NodeJS.ProcessEnv, config: readonly string[]): NodeJS.ProcessEnv => ({

@@ -9,7 +9,7 @@ import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
-import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -17,6 +17,7 @@ import { untilAborted } from "#server/runtime/signal.ts"
 import { notingRun } from "#server/tool/changed-program.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
+import { judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -108,14 +109,20 @@ export const ShellTool = define(
       announcesChanges: true,
       execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs } = args
-        const { cwd, scan } = yield* scanCommand(args, context.rules)
-        const { directory } = yield* currentInstance
-        const git = yield* scanGit(directory, scan)
-        yield* ask(context, command, scan, git)
-        const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
-        const { canWrite } = scan
-        const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
-        return yield* canWrite ? notingRun(directory, command)(work) : work
+        const instance = yield* currentInstance
+        const { directory } = instance
+        const root = projectRoot(instance)
+        const judgeAndRun = Effect.fnUntraced(function* (setJudgement: (judgement: Judgement) => void) {
+          const { cwd, scan } = yield* scanCommand(args, context.rules)
+          const git = yield* scanGit(directory, scan)
+          setJudgement(yield* judge(scan, git, { rules: context.rules, root }))
+          yield* ask(context, command, scan, git)
+          const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
+          const { canWrite } = scan
+          const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
+          return yield* canWrite ? notingRun(directory, command)(work) : work
+        })
+        return yield* watchCommand(context, { directory: root, line: command }, judgeAndRun)
       })
     }
   })

@@ -15,6 +15,7 @@ import { commandEnvironment, readableGitEnvironment } from "#server/runtime/proc
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { notingRun } from "#server/tool/changed-program.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
+import { judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -22,7 +23,7 @@ import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
 import { parameterSchema } from "#server/tool/shell/shell.ts"
-import { askWith, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
+import { askWith, callOf, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { passRefusalToModel } from "#server/tool/v2/permission/refusal.ts"
@@ -118,7 +119,7 @@ function* make() {
       return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
     const rules = yield* permission.rules(context)
     const place = { cwd, instance: { directory, worktree: directory }, shell, rules }
-    return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
+    return { cwd, rules, scan: yield* Effect.promise(() => collect(command, place)) }
   }, oneAtATime.withPermit)
 
   return ToolV2.make({
@@ -129,15 +130,21 @@ function* make() {
     toModelOutput: ({ output }) => [
       { type: "text", text: [output.output.trimEnd() || "(no output)", modelOutput(output)].join("\n\n") }
     ],
-    execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) =>
-      Effect.gen(function* () {
-        const { cwd, scan } = yield* scanCommand(command, workdir, context)
+    execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) => {
+      const judgeAndRun = Effect.fnUntraced(function* (setJudgement: (judgement: Judgement) => void) {
+        const { cwd, rules, scan } = yield* scanCommand(command, workdir, context)
         const git = yield* scanGit(directory, scan)
+        setJudgement(yield* judge(scan, git, { rules, root: directory }))
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
         const { canWrite } = scan
         const work = run({ command, cwd, timeoutMs: timeout, canWrite, config: git.config }, context)
         return yield* canWrite ? notingRun(directory, command)(work) : work
-      }).pipe(passRefusalToModel, withFailureMessage(`Unable to run ${command}`))
+      })
+      return watchCommand(callOf(context), { directory, line: command }, judgeAndRun).pipe(
+        passRefusalToModel,
+        withFailureMessage(`Unable to run ${command}`)
+      )
+    }
   })
 }
 

@@ -131,6 +131,12 @@ test.each([
   await expect.element(page.getByText(text)).toBeVisible()
 })
 
+test("an edit says which command it waits for", async () => {
+  const metadata = { waitsFor: "python3 模拟.py" }
+  await mountParts([toolPart("a", "write", { filePath: "模拟.py" }, { status: "running", metadata })])
+  await expect.element(page.getByText(/python3 模拟\.py$/)).toBeVisible()
+})
+
 test("the pictures of an outside tool are shown below its card, also those that a script has collected", async () => {
   const url = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='60' height='40'/>"
   const file = { sessionID: "s", messageID: "m", type: "file" } as const

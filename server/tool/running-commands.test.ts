@@ -1,0 +1,103 @@
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Deferred, Effect, Fiber } from "effect"
+import { fromConfig } from "#server/config/permission/rule.ts"
+import { betweenCommands, judge, waitForCommands, watchCommand } from "#server/tool/running-commands.ts"
+import { collect } from "#server/tool/shell/analysis.ts"
+import { whileWaiting } from "#server/tool/watch.ts"
+import { folderWith } from "#test/tool.ts"
+
+const rules = fromConfig({ read: "allow", bash: { "make *": "allow" } })
+
+/** Starts a command that has been judged and then runs until it is interrupted. */
+const start = Effect.fnUntraced(function* (
+  directory: string,
+  line: string,
+  question: Effect.Effect<void> = Effect.void
+) {
+  const hasBegun = yield* Deferred.make<void>()
+  const running = watchCommand({ messageID: "first" }, { directory, line }, (setJudgement) =>
+    Effect.gen(function* () {
+      const place = { shell: "/bin/bash", cwd: directory, instance: { directory, worktree: directory }, rules }
+      const scan = yield* Effect.promise(() => collect(line, place))
+      setJudgement(yield* judge(scan, { settingsNames: ["设置"] }, { rules, root: directory }))
+      yield* question
+      yield* Deferred.succeed(hasBegun, undefined)
+      yield* Effect.never
+    })
+  )
+  const fiber = yield* Effect.forkChild(running)
+  yield* Deferred.await(hasBegun)
+  return fiber
+})
+
+const editOf = (directory: string, name: string, messageID = "second") => ({
+  messageID,
+  directory,
+  places: [join(directory, name)]
+})
+
+const wasAsked = whileWaiting(Effect.void)
+
+it.live.each<[line: string, name: string, waits: boolean, question?: Effect.Effect<void>]>([
+  ["sleep 9; git status", "设置", true],
+  ["sleep 9; git status", ".gitattributes", true],
+  ["sleep 9; git status", "fit.py", false],
+  ["python3 fit.py", "random.py", true],
+  ["python3 fit.py", "论文.tex", false],
+  ["make all", "Makefile", false],
+  ["latexmk 论文.tex", "论文.tex", false],
+  // The user has just been asked about it.
+  ["python3 fit.py", "random.py", false, wasAsked],
+  ["python3 fit.py; git status", "设置", true, wasAsked]
+])("while %s runs unasked, an edit of %s in another conversation waits: %s", ([line, name, waits, question]) =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const command = yield* start(directory, line, question)
+    const noted: unknown[] = []
+    const isNoted = yield* Deferred.make<void>()
+    const edit = editOf(directory, name)
+    const note = (text: string | undefined) => {
+      noted.push(text)
+      return Effect.asVoid(Deferred.succeed(isNoted, undefined))
+    }
+    const editing = yield* Effect.forkChild(
+      Effect.andThen(waitForCommands(edit, note), betweenCommands(edit)(Effect.sync(() => noted.push("written"))))
+    )
+    if (waits) yield* Effect.andThen(Deferred.await(isNoted), Fiber.interrupt(command))
+    yield* Fiber.join(editing)
+    assert.deepStrictEqual(noted, waits ? [line, undefined, "written"] : ["written"])
+    yield* Fiber.interrupt(command)
+  })
+)
+
+it.live("a later edit of the same answer waits even if the user was asked, and can be stopped", () =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const command = yield* start(directory, "python3 fit.py", wasAsked)
+    const edit = editOf(directory, "fit.py", "first")
+    const editing = yield* Effect.forkChild(betweenCommands(edit)(Effect.die("written")), { startImmediately: true })
+    yield* Fiber.interrupt(editing)
+    yield* Fiber.interrupt(command)
+    yield* betweenCommands(edit)(Effect.void)
+  })
+)
+
+it.live("a command is judged after the edits that have begun", () =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const events: string[] = []
+    const isWritten = yield* Deferred.make<void>()
+    const edit = betweenCommands(editOf(directory, "fit.py"))(Deferred.await(isWritten))
+    const editing = yield* Effect.forkChild(edit, { startImmediately: true })
+    const command = watchCommand({ messageID: "first" }, { directory, line: "ls" }, () =>
+      Effect.sync(() => events.push("judged"))
+    )
+    const running = yield* Effect.forkChild(command, { startImmediately: true })
+    events.push("written")
+    yield* Deferred.succeed(isWritten, undefined)
+    yield* Fiber.join(editing)
+    yield* Fiber.join(running)
+    assert.deepStrictEqual(events, ["written", "judged"])
+  })
+)

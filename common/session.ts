@@ -46,7 +46,7 @@ export const SetBackFile = Schema.Struct({
   file: Schema.String,
   /** The place of the version that it had before. */
   version: Schema.String,
-  /** The user has exchanged the two, so this version is in the file again. */
+  /** The file has the later content instead, since the user has exchanged the two, or had edited it since. */
   isExchanged: Schema.optionalKey(Schema.Boolean)
 })
 export type SetBackFile = typeof SetBackFile.Type

@@ -327,7 +327,12 @@ it.live("a revert says that it leaves a text which the user saves right after a 
     const { warning, aside } = await takeBack(server, session)
     assert.strictEqual(warning, `${REVERT_PHRASES.merged}论文.tex.`)
     assert.strictEqual(readFileSync(path, "utf8"), "助手一\n\n二\n\n三\n她写的一段\n")
-    assert.deepStrictEqual(Object.values(textsAside(aside)), [text])
+    assert.deepStrictEqual(textsAside(aside), { "论文.tex": text })
+    const [offered] = await server.request<readonly SetBack[]>("GET", `/session/${session.id}/set-back`)
+    assert.deepStrictEqual(
+      offered?.files.map(({ isExchanged }) => isExchanged),
+      [true]
+    )
   })()
 })
 

@@ -107,8 +107,9 @@ function* make() {
       yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${files}))`
       yield* db`
         INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, time_created)
-        SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version', ${now}
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, time_created)
+        SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version',
+          coalesce(value ->> 'isExchanged', 0), ${now}
         FROM json_each(${files === "[]" ? "[{}]" : files})`
     },
     db.withTransaction,

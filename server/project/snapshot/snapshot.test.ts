@@ -307,6 +307,27 @@ it.live.each<[string, readonly string[]]>([
   )
 })
 
+it.live(
+  "copies both columns of codes that the user has typed one after the other, although their lines are the same",
+  () => {
+    const folder = newFolder()
+    return inFolder(
+      folder,
+      Effect.gen(function* () {
+        const first = yield* step(folder, "echo 编码 > 表.txt")
+        sh(folder, "printf '1\\n0\\n0\\n' >> 表.txt")
+        const second = yield* step(folder, "echo 编码 > 表.txt")
+        sh(folder, "printf '0\\n1\\n0\\n' >> 表.txt")
+        yield* revert([...first, ...second])
+        assert.sameMembers(
+          [1, 2].map((number) => sh(folder, `tr '\\n' ' ' < 表.edited-${number}.txt`)),
+          ["编码 1 0 0 ", "编码 0 1 0 "]
+        )
+      })
+    )
+  }
+)
+
 it.live("gives a file its old name back, without a copy, if nobody knows who has renamed it", () => {
   const folder = newFolder("echo 1 > 文献.pdf")
   return inFolder(

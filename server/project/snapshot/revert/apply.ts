@@ -35,7 +35,7 @@ export interface ApplyResult {
   readonly copies: readonly string[]
   /** The folder in the program's data with the versions that anybody may have written. */
   readonly aside?: string
-  /** The files that existed before the turn and have their old content again, with the place of their later version. */
+  /** The files that existed before the turn, with the place of their later version, or of the old one if they keep the later. */
   readonly setBack: readonly SetBackFile[]
 }
 
@@ -83,8 +83,8 @@ export const applyPlan = Effect.fnUntraced(function* (
     const contents = yield* storage.readBlobs(repository, [...new Set(batch.map(({ id }) => id))])
     yield* Effect.forEach(
       batch,
-      ({ id, path, author }) =>
-        Effect.tryPromise(async () => keeper.keepContent(contents.get(id)!, join(worktree, path), author)),
+      ({ id, path, author, isOffered }) =>
+        Effect.tryPromise(async () => keeper.keepContent(contents.get(id)!, join(worktree, path), author, isOffered)),
       { concurrency, discard: true }
     )
   }
@@ -138,12 +138,12 @@ export const applyPlan = Effect.fnUntraced(function* (
   })
   yield* forEachFile(chmods, ({ path, mode }) => changeMode(worktree, path, mode))
   const { lastVersions, ...places } = keeper.places()
-  const setBack = changes.flatMap(({ path, status }) => {
-    const file = join(worktree, path)
-    const version = status === "deleted" ? undefined : lastVersions.get(file)
-    return version === undefined ? [] : { file, version }
-  })
-  return { kept, setBack, ...places }
+  const deletedFiles = new Set(
+    changes.flatMap(({ path, status }) => (status === "deleted" ? join(worktree, path) : []))
+  )
+  const leftFiles = new Set(versions.flatMap(({ path, isOffered }) => (isOffered ? join(worktree, path) : [])))
+  const setBack = Array.from(lastVersions, ([file, version]) => ({ file, version, isExchanged: leftFiles.has(file) }))
+  return { kept, setBack: setBack.filter(({ file }) => !deletedFiles.has(file)), ...places }
 })
 
 /** Returns the folders that the plan will create. */

@@ -30,6 +30,8 @@ export interface ForeignVersion {
   readonly id: string
   readonly size: number
   readonly author: Author
+  /** The revert leaves the later text in the file, and offers this one. */
+  readonly isOffered?: boolean
 }
 
 /** "tools" are the file tools of another conversation. They report what they write, so the rest can be told from it. */

@@ -65,12 +65,12 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
   return {
     keep,
     /** Keeps a version that is no longer in the project. */
-    keepContent: async (content: Uint8Array, file: string, author: Author) => {
+    keepContent: async (content: Uint8Array, file: string, author: Author, isLast = false) => {
       const version = join(dirname(asideFolder), temporaryName())
       await mkdir(dirname(version), { recursive: true })
       try {
         await writeFile(version, content)
-        await keep(version, file, author, false)
+        await keep(version, file, author, isLast)
       } finally {
         await rm(version, { force: true })
       }

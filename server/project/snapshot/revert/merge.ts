@@ -70,7 +70,8 @@ export const mergeEdits = Effect.fnUntraced(function* (
       const fileVersions = versions.filter((version) => version.path === path)
       // The current version only loses the edits of file tools then.
       const replacedVersions = fileVersions.filter((version) => version.id !== before.id)
-      const candidates = mayHaveUserLines ? [{ path, id: after.id, size }, ...replacedVersions] : fileVersions
+      const earlierVersion = { path, id: after.id, size, isOffered: true }
+      const candidates = mayHaveUserLines ? [earlierVersion, ...replacedVersions] : fileVersions
       lostVersions.push(...(yield* versionsMissingIn(storage, repository, id, candidates)))
     }
     results.set(path, { ...change, after: { ...after, id } })

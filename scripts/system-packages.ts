@@ -4,7 +4,6 @@ import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { findBrowser } from "#desktop/host/machine.ts"
-import { DEBIAN_TEX_PACKAGES } from "#desktop/local/tex/failure.ts"
 import { say } from "./texts.mjs"
 
 type Need = keyof typeof needs
@@ -14,9 +13,11 @@ const osRelease = existsSync("/etc/os-release") ? readFileSync("/etc/os-release"
 const isUbuntu = /^ID=ubuntu$/m.test(osRelease)
 /** A Chromium without windows, which needs a sixth less processor time for the tests of the pages. */
 export const headlessShell = "/usr/bin/chromium-headless-shell"
+/** What the tests compile needs no more. Users are advised to install more, for theses and the templates of journals. */
+const TEX_PACKAGES = ["texlive-xetex", "texlive-lang-chinese", "texlive-fonts-recommended", "lmodern", "bubblewrap"]
 const needs = {
   browser: { isInstalled: () => findBrowser() !== undefined, packages: isUbuntu ? [] : ["chromium"] },
-  tex: { isInstalled: hasTex, packages: DEBIAN_TEX_PACKAGES },
+  tex: { isInstalled: hasTex, packages: TEX_PACKAGES },
   zsh: { isInstalled: () => succeeds("zsh", "--version"), packages: ["zsh"] },
   shell: {
     isInstalled: () => !/^ID=debian$/m.test(osRelease) || existsSync(headlessShell),

@@ -76,6 +76,8 @@ export default {
   "desktop.local.waiting": "Papers still being read, and not searched this time: {{count}}",
   "desktop.local.noTexOnMac": "{{engine}} is not on this computer. Install MacTeX, then open the app again.",
   "desktop.local.noTexOnWindows": "{{engine}} is not on this computer. Install TeX Live, then open the app again.",
+  "desktop.local.debianPackage":
+    "{{error}} (On Debian and Ubuntu, install the package that has it: sudo apt-get install --no-install-recommends {{name}})",
   "desktop.local.noTexOnLinux":
     "{{engine}} is not on this computer. Install TeX Live (on Debian and Ubuntu: {{command}}), then open the app again.",
   "desktop.local.otherEngine":

@@ -75,6 +75,8 @@ export default {
   "desktop.local.waiting": "还有 {{count}} 份文献正在解析，这次没有搜索它们",
   "desktop.local.noTexOnMac": "这台电脑上没有找到 {{engine}}。请安装 MacTeX，然后重新打开应用。",
   "desktop.local.noTexOnWindows": "这台电脑上没有找到 {{engine}}。请安装 TeX Live，然后重新打开应用。",
+  "desktop.local.debianPackage":
+    "{{error}}（在 Debian 和 Ubuntu 上，安装它所在的软件包：sudo apt-get install --no-install-recommends {{name}}）",
   "desktop.local.noTexOnLinux":
     "这台电脑上没有找到 {{engine}}。请安装 TeX Live（Debian、Ubuntu：{{command}}），然后重新打开应用。",
   "desktop.local.otherEngine": "文档指定用 {{wanted}} 编译，但这里不支持，因此改用了 {{engine}}。",

@@ -75,6 +75,8 @@ export default {
   "desktop.local.waiting": "還有 {{count}} 份文獻正在解析，這次沒有搜尋它們",
   "desktop.local.noTexOnMac": "這台電腦上沒有找到 {{engine}}。請安裝 MacTeX，然後重新開啟應用程式。",
   "desktop.local.noTexOnWindows": "這台電腦上沒有找到 {{engine}}。請安裝 TeX Live，然後重新開啟應用程式。",
+  "desktop.local.debianPackage":
+    "{{error}}（在 Debian 和 Ubuntu 上，安裝它所在的套件：sudo apt-get install --no-install-recommends {{name}}）",
   "desktop.local.noTexOnLinux":
     "這台電腦上沒有找到 {{engine}}。請安裝 TeX Live（Debian、Ubuntu：{{command}}），然後重新開啟應用程式。",
   "desktop.local.otherEngine": "文件指定用 {{wanted}} 編譯，但這裡不支援，因此改用了 {{engine}}。",

@@ -7,11 +7,19 @@ import { storageFailure } from "#desktop/local/http/error.ts"
 export class CompileFailure extends Error {}
 
 /** texlive-fonts-recommended is there because hyperref fails under XeLaTeX without it. */
-export const DEBIAN_TEX_PACKAGES = [
+const DEBIAN_TEX_PACKAGES = [
   "texlive-xetex",
   "texlive-lang-chinese",
   "texlive-fonts-recommended",
+  "texlive-plain-generic",
+  "texlive-science",
+  "texlive-bibtex-extra",
+  "texlive-publishers",
+  "biber",
   "lmodern",
+  "tex-gyre",
+  "cm-super",
+  "ghostscript",
   "bubblewrap"
 ]
 

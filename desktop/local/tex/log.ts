@@ -1,6 +1,7 @@
 // Parses the errors in the logs of TeX and BibTeX. File names are returned as they appear in the log.
 
 import { open } from "node:fs/promises"
+import { adviseDebianPackage } from "#desktop/local/tex/debian-packages.ts"
 
 export interface LoggedError {
   file?: string
@@ -40,7 +41,8 @@ export function texErrors(log: string) {
       if (previous.file === undefined) Object.assign(previous, { ...error, message: previous.message })
       continue
     }
-    const message = completeMessage(error.message, lines.slice(index + 1, index + 10)).slice(0, MAX_MESSAGE_LENGTH)
+    const fullMessage = completeMessage(error.message, lines.slice(index + 1, index + 10))
+    const message = adviseDebianPackage(fullMessage.slice(0, MAX_MESSAGE_LENGTH))
     const isRepeated = errors.some(
       (other) => other.file === error.file && other.line === error.line && other.message === message
     )

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest"
+import { adviseDebianPackage } from "#desktop/local/tex/debian-packages.ts"
+
+const missing = (file: string) => `LaTeX Error: File \`${file}' not found.`
+
+test.for([
+  [missing("siunitx.sty"), true, /not found（.*apt-get install --no-install-recommends texlive-science）$/],
+  [missing("IEEEtran.cls"), true, /texlive-publishers/],
+  [missing("siunitx.sty"), false, undefined],
+  [missing("mythesis.cls"), true, undefined],
+  [missing("science.png"), true, undefined]
+] as const)("for %s with Debian %s, only a package that has the file is advised", ([message, isDebian, advice]) => {
+  expect(adviseDebianPackage(message, isDebian)).toEqual(advice ? expect.stringMatching(advice) : message)
+})

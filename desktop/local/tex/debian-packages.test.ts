@@ -6,6 +6,7 @@ const missing = (file: string) => `LaTeX Error: File \`${file}' not found.`
 test.for([
   [missing("siunitx.sty"), true, /not found（.*apt-get install --no-install-recommends texlive-science）$/],
   [missing("IEEEtran.cls"), true, /texlive-publishers/],
+  ['Package fontspec Error: The font "texgyretermes-regular" cannot be found.', true, /fonts-texgyre）$/],
   [missing("siunitx.sty"), false, undefined],
   [missing("mythesis.cls"), true, undefined],
   [missing("science.png"), true, undefined]

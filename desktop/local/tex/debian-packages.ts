@@ -71,12 +71,28 @@ const CONTENTS = {
     statistik stmaryrd tensor yhmath`,
   tipa: "tipa"
 }
+/** Fonts that templates of Chinese universities choose. The packages above don't bring them. */
+const FONTS = {
+  "fonts-texgyre-math": /^(texgyre\w+-math|TeX Gyre \w+ Math)/i,
+  "fonts-texgyre": /^(texgyre|TeX Gyre)/i,
+  "fonts-noto-cjk-extra": /^Noto (Serif|Sans) CJK/i,
+  "texlive-fonts-extra": /^(xits|libertinus|stix)/i
+}
 const MISSING_FILE = /^LaTeX Error: File `([^']+)\.(?:sty|cls)' not found/
+const MISSING_FONT = /^Package fontspec Error: The font "([^"]+)" cannot be found/
 
 /** Adds to an error of LaTeX what to install on Debian, and on systems made from it. */
 export function adviseDebianPackage(message: string, isDebian = existsSync("/etc/debian_version")) {
-  const name = MISSING_FILE.exec(message)?.[1]
-  const owner = name && isDebian && Object.entries(CONTENTS).find(([, names]) => names.split(/\s+/).includes(name))
-  if (!owner) return message
-  return messageText("local.debianPackage", { error: message.replace(/\.$/, ""), name: owner[0] })
+  const name = isDebian && (packageWithFile(message) ?? packageWithFont(message))
+  return name ? messageText("local.debianPackage", { error: message.replace(/\.$/, ""), name }) : message
+}
+
+function packageWithFile(message: string) {
+  const file = MISSING_FILE.exec(message)?.[1]
+  return file && Object.entries(CONTENTS).find(([, names]) => names.split(/\s+/).includes(file))?.[0]
+}
+
+function packageWithFont(message: string) {
+  const font = MISSING_FONT.exec(message)?.[1]
+  return font && Object.entries(FONTS).find(([, names]) => names.test(font))?.[0]
 }

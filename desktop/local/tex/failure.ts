@@ -18,6 +18,8 @@ const DEBIAN_TEX_PACKAGES = [
   "biber",
   "lmodern",
   "tex-gyre",
+  "fonts-texgyre",
+  "fonts-texgyre-math",
   "cm-super",
   "ghostscript",
   "bubblewrap"

@@ -85,6 +85,9 @@ interface Note {
 /** How often the note of a working tool is renewed. */
 const noteRenewalMs = 2000
 
+/** How old a snapshot may be that is used for the next step too. */
+const maxReuseMs = 500
+
 const notesKeyOf = (directory: string): Key => ["writing", Hash.fast(directory)]
 
 function* make() {
@@ -216,15 +219,16 @@ function* make() {
 
   /**
    * Returns the snapshot before a period. Reuses the one that is still being taken after the turn's last step, which saves
-   * waiting for both.
+   * waiting for both, unless that has taken so long that it may lack what the user has saved meanwhile.
    */
   const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: Answer, hasWaited: boolean) {
     const openRecordings = (yield* recordingsOf(sessionID)).flatMap(({ answer, captured }) =>
       captured === undefined || Deferred.isDoneUnsafe(captured) ? [] : [{ answer, captured }]
     )
     const captures = yield* Effect.forEach(openRecordings, ({ captured }) => Deferred.await(captured))
-    const fresh = !hasWaited && openRecordings.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
-    return yield* fresh ? snapshots.renew(fresh) : snapshots.track()
+    const last = !hasWaited && openRecordings.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
+    const isFresh = last !== undefined && Date.now() - last.time < maxReuseMs
+    return yield* isFresh ? snapshots.renew(last) : snapshots.track()
   })
 
   const storePatches = Effect.fnUntraced(function* (

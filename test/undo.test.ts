@@ -312,6 +312,17 @@ it.live(
     )
 )
 
+it.live("a call names the files that it has changed and undo can't bring back", () =>
+  Effect.flatMap(start, ({ model, server, session, ask }) =>
+    Effect.promise(async () => {
+      model.say(bash("echo 1 > 论文.tex; truncate -s 101M 数据.csv"), bash("echo 2 > 论文.tex"), "done")
+      await ask("go")
+      const notes = [{ unsaved: ["数据.csv"] }, undefined]
+      await expect.poll(() => snapshotNotes(server, session)).toEqual(notes)
+    })
+  )
+)
+
 it.live("a call says what it waits for while the state of the folder is saved", () =>
   Effect.gen(function* () {
     const git = `#!/bin/sh

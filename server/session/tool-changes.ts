@@ -16,8 +16,8 @@ import { ToolWatch } from "#server/tool/watch.ts"
 /** The changes of a period, and the snapshot after it. Undefined if they are unknown. */
 export type Changes = { readonly now: Capture; readonly patches: readonly Patch[] } | undefined
 
-/** What the user is told about the snapshot that makes a call undoable. */
-export type SnapshotNote = "saving" | "failed"
+/** What the user is told about the snapshot that makes a call undoable. `unsaved` names files that it doesn't contain. */
+export type SnapshotNote = "saving" | "failed" | { readonly unsaved: readonly string[] }
 
 export interface CallReports {
   /** Runs before the call can change files. */
@@ -158,6 +158,10 @@ export function watchToolChanges({ directory, snapshots, capture, startRecording
                 patches
               }))
         ),
+        Effect.tap((changes) => {
+          const unsaved = new Set(changes?.patches.flatMap(({ large = [] }) => large.map((file) => basename(file))))
+          return unsaved.size === 0 ? Effect.void : tellAll(period, { unsaved: [...unsaved] })
+        }),
         Effect.ensuring(Effect.sync(() => periods.delete(period)))
       )
       return period.record(changes, period.ended)

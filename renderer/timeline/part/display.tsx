@@ -2,7 +2,7 @@
 
 import { Match, Show, splitProps, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import { textOf } from "#common/json.ts"
+import { isRecord, textOf } from "#common/json.ts"
 import type { ToolPart } from "#common/message.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
@@ -82,12 +82,19 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
   )
 }
 
+const maxNames = 5
+
 /** Says what the call waits for, or that the changes of this call can't be undone. */
 function CallNote(props: { part: ToolPart }) {
-  const { t } = useLanguage()
+  const { t, intl } = useLanguage()
+  const listNames = (names: unknown) => {
+    const all = Array.isArray(names) ? names.map(textOf) : []
+    return new Intl.ListFormat(intl()).format(all.slice(0, maxNames)) + (all.length > maxNames ? " …" : "")
+  }
   const note = () => {
     const snapshot = props.part.metadata?.["snapshot"]
     if (snapshot === "failed") return t("ui.messagePart.snapshot.failed")
+    if (isRecord(snapshot)) return t("ui.messagePart.snapshot.unsaved", { names: listNames(snapshot["unsaved"]) })
     if (!isPending(props.part.state.status)) return undefined
     const command = textOf(metadataOf(props.part)["waitsFor"])
     if (command) return t("ui.messagePart.waitsFor", { command })

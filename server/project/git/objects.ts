@@ -15,6 +15,12 @@ export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], 
   )
 })
 
+/** Returns the ids of all files in the index of a repository. */
+export const stagedIds = (gitOptions: GitOptions, scope = ".") =>
+  Effect.map(gitOutput(["ls-files", "--stage", "--", scope], gitOptions), (listed) =>
+    Array.from(listed.toString("latin1").matchAll(/^\d+ (\w+)/gm), ([, id]) => id!)
+  )
+
 export const totalSize = (files: ReadonlyMap<string, { readonly size: number }>) =>
   Array.from(files.values()).reduce((sum, { size }) => sum + size, 0)
 

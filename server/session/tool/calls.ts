@@ -131,6 +131,7 @@ export function makeToolCalls(
       const { snapshot: known, ...metadata } = call?.part.metadata ?? {}
       // A call may belong to several periods of a step, of which one is missing.
       if (call === undefined || known === snapshot || known === "failed") return Effect.void
+      if (isRecord(known) && snapshot !== "failed") return Effect.void
       call.part = { ...call.part, metadata: { ...metadata, ...(snapshot && { snapshot }) } }
       return store(call)
     })

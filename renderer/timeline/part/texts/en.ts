@@ -4,6 +4,8 @@ const texts = {
     "Saving the state of the folder first, so that this can be undone. With much data, it takes a while.",
   "ui.messagePart.snapshot.failed":
     "The state of the folder could not be saved, so undo can’t bring back what this step changes.",
+  "ui.messagePart.snapshot.unsaved":
+    "Too large, or the disk is too full, to save a copy first: {{names}}. Undo can’t bring back what this step changes in them.",
   "ui.messagePart.waitsFor": "This file can change once a command has ended that may run it: {{command}}",
   "ui.message.copyResponse": "Copy response",
   "ui.message.interrupted": "Interrupted",

@@ -6,8 +6,9 @@ import { hasRoom } from "#server/project/git/storage/budget.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const megabyte = 1024 ** 2
-let nowMs = performance.now()
+const gigabyte = 1024 ** 3
 const versions = join(Path.data, "undone", "budget")
+let nowMs = performance.now()
 
 afterEach(async () => {
   vi.restoreAllMocks()
@@ -16,22 +17,18 @@ afterEach(async () => {
 })
 
 it.each([
-  ["a quarter of the free space is for undo", { free: 800, stored: 0 }, { fitting: 199, tooLarge: 201 }],
-  ["what is stored already counts", { free: 700, stored: 100 }, { fitting: 99, tooLarge: 101 }],
-  [
-    "texts are stored even if large files have used up the share",
-    { free: 400, stored: 400 },
-    { fitting: 1, tooLarge: 3 }
-  ],
-  ["a full disk gets no fuller", { free: 50, stored: 400 }, { fitting: 0, tooLarge: 0.01 }]
-])("%s", async (_, { free, stored }, { fitting, tooLarge }) => {
+  ["a quarter of the free space is for undo", 800 * gigabyte, 0, [199 * gigabyte, 201 * gigabyte]],
+  ["what is stored already counts", 700 * gigabyte, 100 * gigabyte, [99 * gigabyte, 101 * gigabyte]],
+  ["texts fit even if large files have used up the share", gigabyte, gigabyte, [megabyte, 3 * megabyte]],
+  ["a full disk gets no fuller", 50 * megabyte, gigabyte, [0, 1000]]
+] as const)("%s", async (_, free, stored, [fitting, tooLarge]) => {
   await fs.mkdir(versions, { recursive: true })
   await fs.writeFile(join(versions, "数据.csv"), "")
-  await fs.truncate(join(versions, "数据.csv"), stored * megabyte)
-  const disk = { blocks: 1000, bsize: megabyte, bavail: free } as Awaited<ReturnType<typeof fs.statfs>>
+  await fs.truncate(join(versions, "数据.csv"), stored)
+  const disk = { blocks: 1, bsize: 1, bavail: free } as Awaited<ReturnType<typeof fs.statfs>>
   vi.spyOn(fs, "statfs").mockResolvedValue(disk)
   syncBuiltinESMExports()
   // What undo has stored is counted again after a while.
   vi.spyOn(performance, "now").mockReturnValue((nowMs += 1e7))
-  expect([await hasRoom(fitting * megabyte), await hasRoom(tooLarge * megabyte)]).toEqual([true, false])
+  expect([await hasRoom(fitting), await hasRoom(tooLarge)]).toEqual([true, false])
 })

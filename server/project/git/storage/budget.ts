@@ -9,8 +9,12 @@ import { Path } from "#server/runtime/global.ts"
 const folders = [join(Path.data, "snapshot"), Path.undone]
 /** Undo may take this share of what would be free without it. */
 const share = 1 / 4
-/** So much more is always stored while there is this much space: texts, beside large files that have used up the share. */
-const textBytes = 2 * 1024 ** 2
+/**
+ * A folder has few files above this size (scans, data, Word files with pictures), but they take most of the time and
+ * space.
+ */
+export const largeFileBytes = 2 * 1024 ** 2
+/** With more free space than this, texts are stored even if large files have used up the share. */
 const neededForTexts = 100 * 1024 ** 2
 /** Counting thousands of files takes a quarter of a second. */
 const countPauseMs = 5000
@@ -26,9 +30,9 @@ let lastCount = { stored: 0, free: 0, time: -Infinity }
 export const hasRoom = async (bytes: number) => bytes <= (await roomLeft(bytes))
 
 /** Returns how many bytes more undo may store, or, without counting them, any number that is enough for `wanted`. */
-async function roomLeft(wanted = Infinity) {
+export async function roomLeft(wanted = Infinity) {
   const free = await freeBytes()
-  const forTexts = free > neededForTexts ? textBytes : 0
+  const forTexts = free > neededForTexts ? largeFileBytes : 0
   if (free === Infinity || wanted <= forTexts) return free
   const leftBeside = (stored: number) => Math.max(share * (free + stored) - stored, forTexts)
   // What the disk has lost since the last count may all be undo's.

@@ -4,7 +4,9 @@ import { existsSync } from "node:fs"
 import { readdir, readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { forEachLstat } from "#server/project/git/name.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
+import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { linkedFolders } from "#server/project/git/storage/project-objects.ts"
 
 export interface StoredFile {
@@ -50,6 +52,26 @@ export const listLocalObjects = Effect.fnUntraced(function* (gitDirectory: strin
   }
   return { loose, packs, unfinished } satisfies LocalObjects
 })
+
+/** Returns the large files in objects of their own that only this repository has. */
+export async function listLargeVersions(gitDirectory: string) {
+  const objects = join(gitDirectory, "objects")
+  const versions: { readonly id: string; readonly path: string; readonly size: number; readonly modifiedMs: number }[] =
+    []
+  for (const folder of (await readdir(objects)).filter((name) => /^[\da-f]{2}$/.test(name))) {
+    const names = await readdir(join(objects, folder))
+    await forEachLstat(join(objects, folder), names, (name, found) => {
+      if (found === undefined || found.size < largeFileBytes || found.nlink > 1) return
+      versions.push({
+        id: folder + name,
+        path: join(objects, folder, name),
+        size: found.size,
+        modifiedMs: found.mtimeMs
+      })
+    })
+  }
+  return versions
+}
 
 export const idsIn = Effect.fnUntraced(function* (pack: string, gitOptions: GitOptions) {
   const stdin = yield* Effect.tryPromise(() => readFile(pack.replace(/pack$/, "idx")))

@@ -4,7 +4,7 @@ import { constants, existsSync, linkSync } from "node:fs"
 import { copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises"
 import { dirname, join, resolve } from "node:path"
 import { Effect } from "effect"
-import { findBlobs, totalSize } from "#server/project/git/objects.ts"
+import { findBlobs, stagedIds, totalSize } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
@@ -46,8 +46,7 @@ const copyObjects = Effect.fnUntraced(function* (
   { gitDirectory, gitOptions, project, scope }: TakeInput,
   folders: readonly string[]
 ): Effect.fn.Return<boolean, Error> {
-  const listed = yield* gitOutput(["ls-files", "--stage", "--", scope], { cwd: project.worktree })
-  const ids = new Set(Array.from(listed.toString("latin1").matchAll(/^\d+ (\w+)/gm), ([, id]) => id!))
+  const ids = new Set(yield* stagedIds({ cwd: project.worktree }, scope))
   const blobs = yield* findBlobs([...ids], gitOptions)
   if (!(yield* Effect.tryPromise(() => hasRoom(totalSize(blobs))))) return false
   const packed = yield* Effect.tryPromise(() => copyLoose([...blobs.keys()], folders, gitDirectory))

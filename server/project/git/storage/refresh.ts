@@ -9,7 +9,10 @@ import { forEachLstat, joinNames, parentFoldersOf, pathOf, splitNames } from "#s
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { type GitOptions, gitOutput, patternEnvironment, runGit } from "#server/project/git/run.ts"
 import { addNamesToIndex } from "#server/project/git/scratch-index.ts"
-import { chooseFitting } from "#server/project/git/storage/room.ts"
+import { largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { makeRoomFor } from "#server/project/git/storage/fit-budget.ts"
+import { writeApart } from "#server/project/git/storage/incoming.ts"
+import { chooseFitting, type Sizes, totalSize } from "#server/project/git/storage/room.ts"
 import { findInvalidName, mimeType } from "#server/runtime/file/path.ts"
 import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 
@@ -21,17 +24,18 @@ interface RefreshInput {
   readonly maximumUntrackedFileBytes?: number
   /** If the untracked files together are larger, what the user has collected is left out, and not what she writes. */
   readonly maximumUntrackedBytes?: number
-  /** Files that are staged even if they are too large or ignored. */
+  /** Files that are staged even if they are too large or ignored, as far as there is room. */
   readonly including?: readonly string[]
+  /**
+   * The files that the project's repository tracks, with the size of their objects. They are staged even if they are too
+   * large or ignored, unless they are large and git stores something else for them, as Git LFS does.
+   */
+  readonly tracked?: ReadonlyMap<string, number | undefined>
+  /** Whether the oldest large versions make room for new ones. */
+  readonly mayDelete?: boolean
   /** Called with the names of the changed files before they are staged. */
   readonly beforeStaging?: (names: readonly string[]) => Effect.Effect<void, Error>
 }
-
-/**
- * A folder has few files above this size (scans, data, Word files with pictures), but they take most of the time and
- * space.
- */
-export const largeFileBytes = 2 * 1024 ** 2
 
 /**
  * To compress a file, git needs 260 kB. The C library of Linux returns them to the system after each file, which can take
@@ -53,7 +57,7 @@ const untrackedUsage = new Map<string, UntrackedUsage>()
  * Returns the files that were left out for their size (`skipped`), and the other large ones, which took long (`large`).
  */
 export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
-  const { repository, scope, ignores, including = [] } = input
+  const { repository, scope, ignores, including = [], tracked = new Map(), mayDelete = false } = input
   const gitOptions = gitOptionsFor(repository)
   const [changes, { untracked, placeholders }] = yield* Effect.all(
     [Effect.map(gitOutput(["diff-files", "--raw", "-z", "--", scope], gitOptions), parseChanges), listUntracked(input)],
@@ -61,42 +65,81 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   )
   const modified = changes.filter(({ status }) => status !== "deleted").map(({ path }) => path)
   const ignored = yield* ignoredAmong(modified, repository, ignores)
-  const alwaysStaged = new Set([...modified.filter((name) => !ignored.has(name)), ...including])
-  const sizes = yield* readableFiles(repository.worktree, new Set([...alwaysStaged, ...untracked]))
+  const wanted = [...modified.filter((name) => !ignored.has(name)), ...including]
+  const sizes = yield* readableFiles(repository.worktree, new Set([...wanted, ...tracked.keys(), ...untracked]))
 
   const sizeOf = (name: string) => sizes.get(name) ?? 0
   const isLarge = (name: string) => sizeOf(name) > largeFileBytes
   const isTooLarge = (name: string) => sizeOf(name) > (input.maximumUntrackedFileBytes || Infinity)
-  const added = untracked.filter((name) => !alwaysStaged.has(name))
+  const isShared = (name: string) => tracked.get(name) === sizeOf(name)
+  const alwaysStaged = new Set([...wanted, ...[...tracked.keys()].filter((name) => isShared(name) || !isLarge(name))])
+  const added = [...new Set([...untracked, ...tracked.keys()])].filter((name) => !alwaysStaged.has(name))
   const smallFiles = new Map(added.filter((name) => !isTooLarge(name)).map((name) => [name, sizeOf(name)]))
   const fitting = yield* fittingAmong(input, smallFiles)
   const skipped = added.filter((name) => !fitting.has(name))
   for (const name of skipped) sizes.delete(name)
 
-  // "update-index" takes exact names in linear time; "add" and "rm" would compare every file with every name.
-  const updateIndex = (options: readonly string[], names: readonly string[], config: readonly string[] = []) =>
-    names.length === 0
-      ? Effect.void
-      : gitOutput(["update-index", ...options, "-z", "--stdin"], {
-          ...gitOptionsFor(repository, keepMemory),
-          config,
-          stdin: joinNames(names)
-        })
+  const unchanged = yield* unchangedAmong(including, modified, gitOptions)
+  const newVersions = new Map([...sizes].filter(([name]) => !isShared(name) && !unchanged.has(name)))
+  const storable = yield* makeRoomFor(repository, newVersions, mayDelete)
+  const withoutRoom = [...newVersions.keys()].filter((name) => !storable.has(name))
+  for (const name of withoutRoom) sizes.delete(name)
+
   const removed = changes.map(({ path }) => path).filter((name) => !sizes.has(name))
   yield* input.beforeStaging?.([...removed, ...sizes.keys()]) ?? Effect.void
-  yield* updateIndex(["--force-remove"], [...removed, ...placeholders])
-  const names = [...sizes.keys()]
-  const add = ["--add", "--remove", "--replace"]
-  const isCompressed = (name: string) => isLarge(name) || isMedia(name) || isPdf(name)
-  // A tool may be waiting, and the objects are compressed well when the store is packed.
-  yield* updateIndex(
-    add,
-    names.filter((name) => !isCompressed(name)),
-    ["core.looseCompression=1"]
-  )
-  yield* updateIndex(add, names.filter(isCompressed), ["core.looseCompression=0"])
-  return { skipped, large: names.filter(isLarge) }
+  yield* updateIndex(repository, ["--force-remove"], [...removed, ...placeholders])
+  yield* stage(repository, sizes)
+  return { skipped: [...skipped, ...withoutRoom], large: [...sizes.keys()].filter(isLarge) }
 }, mapToOperationError("refresh"))
+
+/** Stores the files. */
+const stage = Effect.fnUntraced(function* (repository: Repository, sizes: Sizes) {
+  const add = (files: readonly (readonly [string, number])[], compression: number) => {
+    const names = files.map(([name]) => name)
+    const write = (environment?: NodeJS.ProcessEnv) =>
+      updateIndex(repository, ["--add", "--remove", "--replace"], names, {
+        config: [`core.looseCompression=${compression}`],
+        environment
+      })
+    return totalSize(new Map(files)) > largeFileBytes ? writeApart(repository.gitDirectory, write) : write()
+  }
+  const isCompressed = ([name, size]: readonly [string, number]) =>
+    size > largeFileBytes || isMedia(name) || isPdf(name)
+  const files = [...sizes]
+  // A tool may be waiting, and the objects are compressed well when the store is packed.
+  yield* add(
+    files.filter((file) => !isCompressed(file)),
+    1
+  )
+  yield* add(files.filter(isCompressed), 0)
+})
+
+/** "update-index" takes exact names in linear time; "add" and "rm" would compare every file with every name. */
+const updateIndex = (
+  repository: Repository,
+  options: readonly string[],
+  names: readonly string[],
+  { config = [], environment }: { config?: readonly string[]; environment?: NodeJS.ProcessEnv | undefined } = {}
+) =>
+  names.length === 0
+    ? Effect.void
+    : gitOutput(["update-index", ...options, "-z", "--stdin"], {
+        ...gitOptionsFor(repository, { ...keepMemory, ...environment }),
+        config,
+        stdin: joinNames(names)
+      })
+
+/** Returns those of the names whose present version is in the index already. */
+const unchangedAmong = Effect.fnUntraced(function* (
+  names: readonly string[],
+  modified: readonly string[],
+  gitOptions: GitOptions
+) {
+  if (names.length === 0) return new Set<string>()
+  const stored = new Set(splitNames(yield* gitOutput(["ls-files", "-z"], gitOptions)))
+  for (const name of modified) stored.delete(name)
+  return new Set(names.filter((name) => stored.has(name)))
+})
 
 export const isMedia = (name: string) => /^(image\/(?!svg)|audio\/|video\/)/.test(mimeType(name))
 
@@ -106,7 +149,6 @@ const fittingAmong = Effect.fnUntraced(function* (
   added: ReadonlyMap<string, number>
 ) {
   const { gitDirectory, worktree } = repository
-  const totalSize = (sizes: ReadonlyMap<string, number>) => [...sizes.values()].reduce((sum, size) => sum + size, 0)
   const { bytes, leftOut } = untrackedUsage.get(gitDirectory) ?? {
     bytes: existsSync(join(gitDirectory, "index")) ? Infinity : 0,
     leftOut: new Map()

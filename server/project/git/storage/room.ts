@@ -2,7 +2,10 @@
 
 import { dirname, extname } from "node:path"
 
-type Sizes = ReadonlyMap<string, number>
+/** By name relative to the working tree. */
+export type Sizes = ReadonlyMap<string, number>
+
+export const totalSize = (sizes: Sizes) => [...sizes.values()].reduce((sum, size) => sum + size, 0)
 
 /**
  * Returns the new files for which there is room beside those that are stored already. Whatever lies beside it, what the

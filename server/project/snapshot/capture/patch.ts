@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { isBuildOutput } from "#common/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
-import { changesSince, mayHaveExisted } from "#server/project/snapshot/capture/left-out.ts"
+import { changesSince, mayHaveExisted, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
 import type { Capture } from "#server/project/snapshot/capture/store.ts"
 import { isTemporary } from "#server/runtime/file/temporary-name.ts"
@@ -21,7 +21,7 @@ export interface Patch {
   readonly folders?: readonly string[]
   /** Permissions before the changes, if the snapshot doesn't contain them. */
   readonly modes?: Readonly<Record<string, number>>
-  /** Absolute paths of changed files that are too large for snapshots. */
+  /** Absolute paths of changed files that are too large for snapshots, or for which there was no room. */
   readonly large?: readonly string[]
   /** Absolute paths of changed and deleted files that git ignores, without build output. */
   readonly beyond?: readonly string[]
@@ -54,7 +54,12 @@ export const patchBetween = Effect.fnUntraced(function* (
     (name) => !name.endsWith("/") && !inTrees.has(name) && !mayHaveExisted(before.leftOut, name)
   )
   const names = [...files.map(({ path }) => path).filter((name) => !movedNames.has(name)), ...chmodded]
-  const large = differingNames(before.large, after.large)
+  // Those that are stored now may only have found room.
+  const storedNow = yield* stampsOf(
+    worktree,
+    [...before.large.keys()].filter((name) => !after.large.has(name))
+  )
+  const large = differingNames(before.large, new Map([...storedNow, ...after.large]))
   const wasLeftOut = (name: string) => before.leftOut.files.has(name)
   const ignored = [...gone, ...changed].filter(
     (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)

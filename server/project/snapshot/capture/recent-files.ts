@@ -8,7 +8,7 @@ import type { Git } from "#server/project/git/git.ts"
 import { forEachLstat, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
-import { largeFileBytes } from "#server/project/git/storage/refresh.ts"
+import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 
 interface ReadFile {
   readonly changedMs: number

@@ -8,6 +8,7 @@ import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
+import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
 import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
@@ -91,9 +92,9 @@ export const makeStore = Effect.gen(function* () {
 
   /**
    * Captures the folder. The caller must hold the lock. The named files are stored even if they are too large or
-   * ignored.
+   * ignored. Old versions make room for new ones only if `mayDelete` is set: a revert needs them.
    */
-  const scan = Effect.fnUntraced(function* (including: readonly string[]) {
+  const scan = Effect.fnUntraced(function* (including: readonly string[], mayDelete = false) {
     const time = Date.now()
     // The fingerprint is taken first, so that the next scan notices changes that happen during this one.
     const before = fingerprint()
@@ -102,10 +103,11 @@ export const makeStore = Effect.gen(function* () {
       yield* storage.create({ worktree, gitDirectory, seed: project, scope })
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
-    const state = yield* Effect.catchIf(stageFiles(project, including), isIndexDamage, ({ message }) =>
+    const stage = stageFiles(project, including, mayDelete)
+    const state = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
         Effect.andThen(Effect.try(() => rmSync(indexFile, { force: true }))),
-        Effect.andThen(stageFiles(project, including))
+        Effect.andThen(stage)
       )
     )
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
@@ -118,19 +120,27 @@ export const makeStore = Effect.gen(function* () {
    * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have
    * captured the same state.
    */
-  const capture = Effect.map(ifChanged(withLock(ifChanged(Effect.suspend(() => scan([]))))), (captured): Capture => ({
-    ...captured,
-    recentFiles: readRecentFiles()
-  }))
+  const capture = Effect.map(
+    ifChanged(withLock(ifChanged(Effect.suspend(() => scan([], true))))),
+    (captured): Capture => ({
+      ...captured,
+      recentFiles: readRecentFiles()
+    })
+  )
 
-  const stageFiles = Effect.fnUntraced(function* (project: Repository | undefined, including: readonly string[]) {
+  const stageFiles = Effect.fnUntraced(function* (
+    project: Repository | undefined,
+    including: readonly string[],
+    mayDelete: boolean
+  ) {
     yield* Effect.try(() => {
       // A leftover lock belongs to a killed process, since we hold the lock of the store.
       rmSync(`${indexFile}.lock`, { force: true })
+      removeIncoming(gitDirectory)
       // Backup programs may drop empty folders, and without "refs" git doesn't recognise the repository.
       mkdirSync(join(gitDirectory, "refs"), { recursive: true })
     })
-    const tracked = project === undefined || existsSync(indexFile) ? [] : yield* trackedBy(project)
+    const tracked = project === undefined || existsSync(indexFile) ? new Map() : yield* trackedBy(project)
     let modes: Modes = new Map()
     const { skipped, large: staged } = yield* storage.refresh({
       repository,
@@ -138,7 +148,9 @@ export const makeStore = Effect.gen(function* () {
       ignores: project ?? repository,
       maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
-      including: [...tracked, ...including],
+      including,
+      mayDelete,
+      tracked,
       beforeStaging: (names) =>
         Effect.tryPromise(async () => {
           recentNames = await latestFiles(worktree, [...names, ...recentNames])
@@ -153,11 +165,18 @@ export const makeStore = Effect.gen(function* () {
     return { hash, modes, leftOut, large }
   })
 
-  const trackedBy = (project: Repository) =>
-    gitOutput(["ls-files", "-z", "--", scope], { cwd: project.worktree }).pipe(
-      Effect.map(splitNames),
-      Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
+  /** Maps the files that the project's repository tracks to the sizes of their objects in this store. */
+  const trackedBy = Effect.fnUntraced(
+    function* (project: Repository) {
+      const listed = splitNames(yield* gitOutput(["ls-files", "--stage", "-z", "--", scope], { cwd: project.worktree }))
+      const ids = new Map(listed.map((entry) => [entry.slice(entry.indexOf("\t") + 1), entry.split(" ")[1]!]))
+      const blobs = yield* storage.findBlobs(repository, [...new Set(ids.values())])
+      return new Map(Array.from(ids, ([name, id]) => [name, blobs.get(id)?.size]))
+    },
+    Effect.catch(({ message }) =>
+      Effect.as(Effect.logWarning("tracked files not listed", { error: message }), new Map())
     )
+  )
 
   return { repository, directory, withLock, capture, scan, isSlow, readRecentFiles }
 })

@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import { findBlobs, totalSize } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
-import { hasRoom } from "#server/project/git/storage/budget.ts"
+import { hasRoom, largeFileBytes } from "#server/project/git/storage/budget.ts"
 import {
   idsIn,
   listLocalObjects,
@@ -16,7 +16,7 @@ import {
   type StoredFile
 } from "#server/project/git/storage/local-objects.ts"
 import { borrowedFolders, stopBorrowing } from "#server/project/git/storage/project-objects.ts"
-import { isMedia, largeFileBytes } from "#server/project/git/storage/refresh.ts"
+import { isMedia } from "#server/project/git/storage/refresh.ts"
 import { capturesSince } from "#server/project/snapshot/capture/captures.ts"
 import { lockStore, maxCaptureAgeMs } from "#server/project/snapshot/capture/store.ts"
 import type { References } from "#server/project/snapshot/clean/references.ts"

@@ -60,7 +60,9 @@ export const planRevert = Effect.fnUntraced(function* (
         return Effect.as(Effect.logWarning("snapshot not readable", { hash, error: message }), [])
       })
     )
-  const wanted = (yield* Effect.forEach(new Set(targets.values()), changesTo, { concurrency: 4 })).flat()
+  const wanted = (yield* Effect.forEach(new Set(targets.values()), changesTo, { concurrency: 4 }))
+    .flat()
+    .filter(({ path }) => !present.large.has(path))
 
   const blobs = yield* storage.findBlobs(repository, wanted.flatMap(blobsOf))
   const changes = wanted.flatMap((change) => {
@@ -74,7 +76,9 @@ export const planRevert = Effect.fnUntraced(function* (
     patches.flatMap((patch) => patch.folders ?? [])
   )
   const modes = new Map(patches.toReversed().flatMap((patch) => Object.entries(patch.modes ?? {})))
-  const handledNames = new Set([...lost, ...changes.map(({ path }) => path)])
+  // Without room for its present version, a file is left as it is.
+  const withoutRoom = [...targets.keys()].filter((name) => present.large.has(name))
+  const handledNames = new Set([...lost, ...withoutRoom, ...changes.map(({ path }) => path)])
   const chmods = [...targets.keys()].filter(
     (name) => !handledNames.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
   )
@@ -83,6 +87,7 @@ export const planRevert = Effect.fnUntraced(function* (
   const kept = [
     ...Array.from(outsideFiles, (file): Kept => ({ file, reason: "lost" })),
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
+    ...withoutRoom.map((name): Kept => ({ file: join(repository.worktree, name), reason: "large" })),
     ...findUnrecorded(patches, "large"),
     ...findUnrecorded(patches, "beyond")
   ]

@@ -1,9 +1,9 @@
 import fs from "node:fs/promises"
-import { syncBuiltinESMExports } from "node:module"
 import { join } from "node:path"
 import { afterEach, expect, it, vi } from "vitest"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
 import { Path } from "#server/runtime/global.ts"
+import { showFreeBytes } from "#test/free-space.ts"
 
 const megabyte = 1024 ** 2
 const gigabyte = 1024 ** 3
@@ -12,7 +12,7 @@ let nowMs = performance.now()
 
 afterEach(async () => {
   vi.restoreAllMocks()
-  syncBuiltinESMExports()
+  showFreeBytes()
   await fs.rm(versions, { recursive: true })
 })
 
@@ -25,9 +25,7 @@ it.each([
   await fs.mkdir(versions, { recursive: true })
   await fs.writeFile(join(versions, "数据.csv"), "")
   await fs.truncate(join(versions, "数据.csv"), stored)
-  const disk = { blocks: 1, bsize: 1, bavail: free } as Awaited<ReturnType<typeof fs.statfs>>
-  vi.spyOn(fs, "statfs").mockResolvedValue(disk)
-  syncBuiltinESMExports()
+  showFreeBytes(free)
   // What undo has stored is counted again after a while.
   vi.spyOn(performance, "now").mockReturnValue((nowMs += 1e7))
   expect([await hasRoom(fitting), await hasRoom(tooLarge)]).toEqual([true, false])

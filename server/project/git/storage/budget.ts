@@ -43,6 +43,15 @@ export async function roomLeft(wanted = Infinity) {
   return leftBeside(lastCount.stored)
 }
 
+/** Returns how much undo should delete, because the disk has become fuller since. */
+export async function excessBytes() {
+  const [free, stored] = await Promise.all([freeBytes(), countStored()])
+  return Math.max(stored - share * (free + stored), 0)
+}
+
+/** Whether the disk has room for so many bytes that will soon replace others. */
+export const hasTemporaryRoom = async (bytes: number) => bytes < (await freeBytes()) / 2
+
 async function freeBytes() {
   const { blocks, bavail, bsize } = await statfs(Path.data)
   // Some network drives report a size of 0.

@@ -21,35 +21,48 @@ interface CreateInput {
   readonly scope?: string
 }
 
+const draftOf = (gitDirectory: string) => `${gitDirectory}.new`
+
+/** Deletes what an attempt that failed has copied. */
+const removeDraft = <A, E>(work: Effect.Effect<A, E>, { gitDirectory }: CreateInput) =>
+  Effect.ensuring(
+    work,
+    Effect.promise(() => rm(draftOf(gitDirectory), { recursive: true, force: true }).catch(() => {}))
+  )
+
 /**
  * The repository is created under a temporary name and then moved, so that a crash never leaves one without its
  * settings.
  */
-export const create = Effect.fnUntraced(function* ({ worktree, gitDirectory, seed, scope = "." }: CreateInput) {
-  const draft = `${gitDirectory}.new`
-  yield* tryStorageWork("Failed to create Git storage", async () => {
-    await rm(draft, { recursive: true, force: true })
-    await mkdir(join(draft, "info"), { recursive: true, mode: 0o700 })
-  })
-  const format = seed && (yield* gitValue(["rev-parse", "--show-object-format"], { cwd: seed.worktree }))
-  const gitOptions = gitOptionsFor(
-    { worktree, gitDirectory: draft, commonDirectory: draft },
-    { GIT_DEFAULT_HASH: format }
-  )
-  yield* gitOutput(["init", "--quiet", "--template="], gitOptions)
-  if (seed !== undefined) {
-    yield* Effect.mapError(
-      takeObjects({ gitDirectory: draft, gitOptions, project: seed, scope }),
-      (cause) => new GitError({ message: "Failed to configure shared Git objects", cause })
+export const create = Effect.fnUntraced(
+  function* ({ worktree, gitDirectory, seed, scope = "." }: CreateInput) {
+    const draft = draftOf(gitDirectory)
+    yield* tryStorageWork("Failed to create Git storage", async () => {
+      await rm(draft, { recursive: true, force: true })
+      await mkdir(join(draft, "info"), { recursive: true, mode: 0o700 })
+    })
+    const format = seed && (yield* gitValue(["rev-parse", "--show-object-format"], { cwd: seed.worktree }))
+    const gitOptions = gitOptionsFor(
+      { worktree, gitDirectory: draft, commonDirectory: draft },
+      { GIT_DEFAULT_HASH: format }
     )
-  }
-  yield* tryStorageWork("Failed to create Git storage", async () => {
-    await appendFile(join(draft, "config"), settings)
-    await writeFile(join(draft, "info", "attributes"), noConversions)
-    await move(draft, gitDirectory)
-  })
-  return { worktree, gitDirectory, commonDirectory: gitDirectory } satisfies Repository
-}, mapToOperationError("create"))
+    yield* gitOutput(["init", "--quiet", "--template="], gitOptions)
+    if (seed !== undefined) {
+      yield* Effect.mapError(
+        takeObjects({ gitDirectory: draft, gitOptions, project: seed, scope }),
+        (cause) => new GitError({ message: "Failed to configure shared Git objects", cause })
+      )
+    }
+    yield* tryStorageWork("Failed to create Git storage", async () => {
+      await appendFile(join(draft, "config"), settings)
+      await writeFile(join(draft, "info", "attributes"), noConversions)
+      await move(draft, gitDirectory)
+    })
+    return { worktree, gitDirectory, commonDirectory: gitDirectory } satisfies Repository
+  },
+  mapToOperationError("create"),
+  removeDraft
+)
 
 const tryStorageWork = (message: string, work: () => Promise<void>) =>
   Effect.tryPromise({ try: work, catch: (cause) => new GitError({ message, cause }) })

@@ -6,14 +6,18 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { move } from "#common/file-in-use.ts"
 
-const folderIn = (gitDirectory: string) => join(gitDirectory, "incoming")
+const folderIn = (gitDirectory: string, name = "incoming") => join(gitDirectory, name)
 
-/** Passes on the environment with which git writes objects apart, and takes them over once all are written. */
+/**
+ * Passes on the environment with which git writes objects apart, and takes them over once all are written. Without the lock
+ * of the repository, the folder needs another name.
+ */
 export const writeApart = <A>(
   gitDirectory: string,
-  write: (environment: NodeJS.ProcessEnv) => Effect.Effect<A, Error>
+  write: (environment: NodeJS.ProcessEnv) => Effect.Effect<A, Error>,
+  name?: string
 ): Effect.Effect<A, Error> => {
-  const folder = folderIn(gitDirectory)
+  const folder = folderIn(gitDirectory, name)
   const prepare = Effect.tryPromise(async () => {
     await rm(folder, { recursive: true, force: true })
     await mkdir(join(folder, "info"), { recursive: true })

@@ -9,6 +9,7 @@ import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { showFreeBytes } from "#test/free-space.ts"
 import { instanceIn } from "#test/instance.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { withConfig } from "#test/with-config.ts"
@@ -104,6 +105,38 @@ it.live("keeps a pack of the project while it needs no space, and then only what
   })
   return Effect.scopedWith((scope) => Effect.provideService(work, InstanceRef, instanceIn(folder, scope))).pipe(
     withConfig(Snapshot.node, {})
+  )
+})
+
+it.live("deletes the oldest large versions if the disk has become fuller", () => {
+  const folder = newFolder("echo 0 > 论文.tex; head -c 3000000 /dev/urandom > 数据.bin")
+  const store = join(Path.data, "snapshot", Hash.fast(`${folder}\0.`))
+  const work = Effect.gen(function* () {
+    const snapshots = yield* Snapshot
+    const files = new Map<string, Set<string>>()
+    for (const text of [1, 2, 3]) {
+      const before = yield* snapshots.track()
+      sh(folder, `echo ${text} > 论文.tex; head -c 3000000 /dev/urandom > 数据.bin`)
+      const patch = (yield* snapshots.patch(before!))?.patch
+      files.set(patch!.hash, new Set(patch!.files))
+    }
+    age(store)
+    const sizes = sh(Path.data, "find snapshot undone -type f -links 1 -printf '%s ' 2> /dev/null || true").trim()
+    const stored = sizes.split(" ").reduce((sum, size) => sum + Number(size), 0)
+    // A quarter of the whole space is 4 MB less than what is stored.
+    showFreeBytes(3 * stored - 16_000_000)
+    yield* cleanStore(store, { ...nobody, files }, hourMs)
+    const exists = (name: string) => sh(store, `git cat-file -e ${name} 2> /dev/null && echo yes || echo no`).trim()
+    const states = [...files.keys()].map((hash) => ["论文.tex", "数据.bin"].map((name) => exists(`${hash}:${name}`)))
+    assert.deepStrictEqual(states, [
+      ["yes", "no"],
+      ["yes", "no"],
+      ["yes", "yes"]
+    ])
+  })
+  return Effect.scopedWith((scope) => Effect.provideService(work, InstanceRef, instanceIn(folder, scope))).pipe(
+    withConfig(Snapshot.node, {}),
+    Effect.ensuring(Effect.sync(showFreeBytes))
   )
 })
 

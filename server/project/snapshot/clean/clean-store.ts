@@ -7,7 +7,8 @@ import { Effect } from "effect"
 import { findBlobs, totalSize } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { GitError, type GitOptions, gitOutput } from "#server/project/git/run.ts"
-import { hasRoom, largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { excessBytes, hasRoom, hasTemporaryRoom, largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { writeApart } from "#server/project/git/storage/incoming.ts"
 import {
   idsIn,
   listLocalObjects,
@@ -93,8 +94,14 @@ export const planCleaning = Effect.fnUntraced(function* (
   if (isUnused) return { ...plan, used: undefined }
   const earlierObjects = earlierIds.map((id) => [id, ""] as const)
   const used = new Map([...earlierObjects, ...referredObjects, ...neededObjects, ...(yield* objectsOf([current]))])
-  for (const [name, { id }] of yield* findBlobs(changed, gitOptions)) {
-    if (!used.has(id)) used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
+  let excess = yield* Effect.tryPromise(excessBytes)
+  const isOldAndLarge = (id: string, size: number) =>
+    size > largeFileBytes && (local.loose.get(id)?.modifiedMs ?? 0) < since
+  // The conversations have named the oldest versions first.
+  for (const [name, { id, size }] of yield* findBlobs(changed, gitOptions)) {
+    if (used.has(id)) continue
+    if (excess > 0 && isOldAndLarge(id, size)) excess -= size
+    else used.set(id, encodeName(name.slice(name.indexOf(":") + 1)).toString("latin1"))
   }
   if (!isBorrowing) return { ...plan, used }
   const borrowed = [...used.keys()].filter((id) => !ids.has(id) && !id.startsWith("?"))
@@ -181,7 +188,12 @@ const packUsed = Effect.fnUntraced(function* (plan: Plan, used: NamesById) {
     // The limits keep git from using much memory for the comparison of large files.
     const config = ["core.bigFileThreshold=100m", "pack.windowMemory=100m", "pack.threads=1"]
     const args = ["pack-objects", "--quiet", "--delta-base-offset", join(folder, "pack")]
-    const name = (yield* gitOutput(args, { ...gitOptions, config, stdin })).toString().trim()
+    if (!(yield* Effect.tryPromise(() => hasTemporaryRoom(bytes)))) {
+      return yield* new GitError({ message: "The disk has no room to pack the snapshots" })
+    }
+    const write = (environment: NodeJS.ProcessEnv) =>
+      gitOutput(args, { ...gitOptions, environment: { ...gitOptions.environment, ...environment }, config, stdin })
+    const name = (yield* writeApart(gitDirectory, write, "packing")).toString().trim()
     const pack = join(folder, `pack-${name}.pack`)
     const packed = new Set(yield* idsIn(pack, gitOptions))
     if ([...wanted].some((id) => !packed.has(id))) return yield* new GitError({ message: "The new pack lacks objects" })

@@ -13,6 +13,7 @@ export const REVERT_PHRASES = {
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",
   large: "it is too large for snapshots",
+  history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",
   failed: "it can't be written"

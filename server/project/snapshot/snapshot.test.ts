@@ -206,6 +206,27 @@ it.live("leaves a file as it is while there is no room for its present version, 
   return Effect.provideService(inFolder(folder, work), RoomLeft, () => Promise.resolve(room))
 })
 
+it.live.each<[string, string, readonly string[]]>([
+  ["the commits of the open repository", "rm -rf .git ../.git", ["项目 history"]],
+  ["the commits of a repository in the folder", "rm -rf 附录", ["附录 history"]],
+  ["changes outside of the open folder", "git reset -q --hard", ["笔记.md beyond"]],
+  ["nothing that is only committed", "git commit -qam 2", []]
+])("names what git has destroyed: %s", ([, script, expected]) => {
+  const nested = "git init -q 论文/附录; echo 1 > 论文/附录/表.tex"
+  const root = join(newFolder("mkdir 项目"), "项目")
+  sh(root, `git init -q; mkdir 论文; echo 1 | tee 论文/章.tex > 笔记.md; git add -A; git commit -qm 1; ${nested}`)
+  sh(root, "echo 2 > 笔记.md; touch -d yesterday 笔记.md")
+  const folder = join(root, "论文")
+  const work = Effect.gen(function* () {
+    // The server may restart between two steps.
+    yield* usually(folder, step(folder, "echo 2 > 章.tex"), root)
+    const first = stateOf(folder)
+    const patches = yield* step(folder, script)
+    assert.deepStrictEqual([(yield* revert(patches)).kept, stateOf(folder)], [expected, first])
+  })
+  return inFolder(folder, work, root)
+})
+
 it.live("restores a large Word file", () => {
   const folder = newFolder("head -c 9000000 /dev/urandom > 论文.docx")
   return usually(

@@ -48,6 +48,7 @@ const texts = {
     "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",
   "session.revert.warning.lost": "its snapshot is gone",
   "session.revert.warning.large": "too large for a snapshot",
+  "session.revert.warning.history": "its git history is gone",
   "session.revert.warning.beyond": "ignored by git, or outside the folder",
   "session.revert.warning.blocked": "something else is in its place",
   "session.revert.warning.failed": "it can’t be written",

@@ -46,6 +46,7 @@ export default {
   "session.revert.warning.papers": "助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：",
   "session.revert.warning.lost": "快照已丢失",
   "session.revert.warning.large": "文件太大，没有快照",
+  "session.revert.warning.history": "git 提交记录已丢失",
   "session.revert.warning.beyond": "被 git 忽略，或在项目文件夹之外",
   "session.revert.warning.blocked": "原位置已被占用",
   "session.revert.warning.failed": "无法写入",

@@ -12,19 +12,20 @@ const folderIn = (gitDirectory: string, name = "incoming") => join(gitDirectory,
  * Passes on the environment with which git writes objects apart, and takes them over once all are written. Without the lock
  * of the repository, the folder needs another name.
  */
-export const writeApart = <A>(
+export function writeApart<A>(
   gitDirectory: string,
   write: (environment: NodeJS.ProcessEnv) => Effect.Effect<A, Error>,
   name?: string
-): Effect.Effect<A, Error> => {
+) {
   const folder = folderIn(gitDirectory, name)
   const prepare = Effect.tryPromise(async () => {
     await rm(folder, { recursive: true, force: true })
     await mkdir(join(folder, "info"), { recursive: true })
     await writeFile(join(folder, "info", "alternates"), "../objects\n")
   })
+  const finish = Effect.tryPromise(() => takeOver(folder, join(gitDirectory, "objects")))
   return Effect.andThen(prepare, write({ GIT_OBJECT_DIRECTORY: folder })).pipe(
-    Effect.tap(() => Effect.uninterruptible(Effect.tryPromise(() => takeOver(folder, join(gitDirectory, "objects"))))),
+    Effect.tap(() => Effect.uninterruptible(finish)),
     Effect.ensuring(Effect.promise(() => rm(folder, { recursive: true, force: true }).catch(() => {})))
   )
 }

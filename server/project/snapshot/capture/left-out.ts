@@ -9,7 +9,7 @@ import { gitOutput } from "#server/project/git/run.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
 /** Maps each file to a text that changes when the file does, or to undefined if there is no such file. */
-type Stamps = ReadonlyMap<string, string | undefined>
+export type Stamps = ReadonlyMap<string, string | undefined>
 
 export interface LeftOut {
   readonly files: Stamps

@@ -8,6 +8,7 @@ import { parentFoldersOf, tryLstat } from "#server/project/git/name.ts"
 import { changesSince, mayHaveExisted, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
 import type { Capture } from "#server/project/snapshot/capture/store.ts"
+import { lostSince } from "#server/project/snapshot/capture/unsaved.ts"
 import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 
 export interface Patch {
@@ -23,7 +24,10 @@ export interface Patch {
   readonly modes?: Readonly<Record<string, number>>
   /** Absolute paths of changed files that are too large for snapshots, or for which there was no room. */
   readonly large?: readonly string[]
-  /** Absolute paths of changed and deleted files that git ignores, without build output. */
+  /**
+   * Absolute paths of changed and deleted files that git ignores, without build output, and of what git has destroyed:
+   * the folders ".git" of repositories, and changes outside of the open folder.
+   */
   readonly beyond?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
@@ -65,9 +69,10 @@ export const patchBetween = Effect.fnUntraced(function* (
     (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)
   )
   // A deleted folder stands for its files.
-  const beyond = [
-    ...new Set(ignored.map((name) => parentFoldersOf(name).find((folder) => missing.has(folder)) ?? name))
-  ]
+  const beyond = new Set([
+    ...ignored.map((name) => parentFoldersOf(name).find((folder) => missing.has(folder)) ?? name),
+    ...(yield* lostSince(worktree, before.unsaved))
+  ])
   const absolute = (name: string) => join(worktree, name)
   return {
     hash: before.hash,
@@ -76,7 +81,7 @@ export const patchBetween = Effect.fnUntraced(function* (
     ...(folders.length > 0 && { folders: folders.map(absolute) }),
     ...modesBefore(names, before.modes, after.modes),
     ...(large.length > 0 && { large: large.map(absolute) }),
-    ...(beyond.length > 0 && { beyond: beyond.map(absolute) })
+    ...(beyond.size > 0 && { beyond: [...beyond].map(absolute) })
   }
 })
 

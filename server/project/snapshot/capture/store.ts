@@ -11,9 +11,10 @@ import { gitOutput } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
-import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
+import { type LeftOut, listLeftOut, type Stamps, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/capture/modes.ts"
 import { latestFiles, readFiles, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
+import { changedOutside, noteRepositories, stampUnsaved } from "#server/project/snapshot/capture/unsaved.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -27,6 +28,8 @@ export interface Capture {
   readonly leftOut: LeftOut
   /** The files that were too large, each with a stamp that changes when the file does. */
   readonly large: LeftOut["files"]
+  /** What git can destroy although no snapshot contains it. */
+  readonly unsaved: Stamps
   readonly time: number
   /** The files that changed last, as they were when the snapshot was complete. */
   readonly recentFiles: RecentFiles
@@ -112,7 +115,7 @@ export const makeStore = Effect.gen(function* () {
     )
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
-    lastScan = { capture: { ...state, time, recentFiles: new Map() }, fingerprint: before }
+    lastScan = { capture: { ...state, time, unsaved: new Map(), recentFiles: new Map() }, fingerprint: before }
     return lastScan.capture
   })
 
@@ -120,13 +123,12 @@ export const makeStore = Effect.gen(function* () {
    * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have
    * captured the same state.
    */
-  const capture = Effect.map(
-    ifChanged(withLock(ifChanged(Effect.suspend(() => scan([], true))))),
-    (captured): Capture => ({
-      ...captured,
-      recentFiles: readRecentFiles()
-    })
-  )
+  const capture = Effect.gen(function* () {
+    const scanIfChanged = ifChanged(withLock(ifChanged(Effect.suspend(() => scan([], true)))))
+    const [captured, files] = yield* Effect.all([scanIfChanged, changedOutside(worktree, scope)], { concurrency: 2 })
+    const unsaved = yield* stampUnsaved(repository, files)
+    return { ...captured, unsaved, recentFiles: readRecentFiles() } satisfies Capture
+  })
 
   const stageFiles = Effect.fnUntraced(function* (
     project: Repository | undefined,
@@ -151,11 +153,11 @@ export const makeStore = Effect.gen(function* () {
       including,
       mayDelete,
       tracked,
-      beforeStaging: (names) =>
-        Effect.tryPromise(async () => {
-          recentNames = await latestFiles(worktree, [...names, ...recentNames])
-          modes = await updateModes(repository, names)
-        })
+      beforeStaging: Effect.fnUntraced(function* (names) {
+        recentNames = yield* Effect.promise(() => latestFiles(worktree, [...names, ...recentNames]))
+        modes = yield* Effect.tryPromise(() => updateModes(repository, names))
+        yield* noteRepositories(repository, names)
+      })
     })
     const [hash, leftOut, large] = yield* Effect.all(
       [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],

@@ -1,6 +1,6 @@
 // Decides which files a revert deletes and writes. It changes only files whose old and current states can both be read.
 
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
@@ -8,16 +8,17 @@ import { scopeOf } from "#server/project/git/repository.ts"
 import { type Modes, usualMode } from "#server/project/snapshot/capture/modes.ts"
 import type { Patch } from "#server/project/snapshot/capture/patch.ts"
 import type { Capture, Store } from "#server/project/snapshot/capture/store.ts"
+import { isGitFolder } from "#server/project/snapshot/capture/unsaved.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
 /** A file that the revert leaves unchanged. */
 export interface Kept {
   readonly file: string
   /**
-   * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "blocked": something else has its
-   * name. "failed": writing it failed.
+   * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
+   * were in none. "blocked": something else has its name. "failed": writing it failed.
    */
-  readonly reason: "lost" | "large" | "beyond" | "blocked" | "failed"
+  readonly reason: "lost" | "large" | "beyond" | "history" | "blocked" | "failed"
   readonly detail?: string
 }
 
@@ -102,10 +103,13 @@ function findUnrecorded(patches: readonly Patch[], reason: "large" | "beyond") {
   const recordedFiles = new Set<string>()
   const found = new Set<string>()
   for (const patch of patches) {
-    for (const file of patch.files) recordedFiles.add(file)
+    for (const file of [...patch.files, ...(patch.folders ?? []).map((folder) => join(folder, ".git"))])
+      recordedFiles.add(file)
     for (const file of patch[reason] ?? []) if (!recordedFiles.has(file)) found.add(file)
   }
-  return Array.from(found, (file): Kept => ({ file, reason }))
+  return Array.from(found, (file): Kept =>
+    isGitFolder(file) ? { file: dirname(file), reason: "history" } : { file, reason }
+  )
 }
 
 const blobsOf = ({ status, before, after }: Change) =>

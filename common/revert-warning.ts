@@ -16,5 +16,6 @@ export const REVERT_PHRASES = {
   history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",
+  open: "a program may have this database open",
   failed: "it can't be written"
 } as const

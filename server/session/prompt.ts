@@ -146,7 +146,10 @@ function* make() {
     })
 
   const store = (input: PromptInput) =>
-    withFailureEvent(input.sessionID, runs.admit(input.sessionID, storeUserMessage(input)))
+    withFailureEvent(
+      input.sessionID,
+      Effect.andThen(reverts.finish(input.sessionID), runs.admit(input.sessionID, storeUserMessage(input)))
+    )
 
   /** Stores a message once, even if a client sends it again because it isn't sure whether it has arrived. */
   const storeOnce = <E>(
@@ -207,7 +210,10 @@ function* make() {
   })
 
   const shell = (input: ShellInput) =>
-    runs.startShell(input.sessionID, (ready) => withFailureEvent(input.sessionID, runShell(input, ready)))
+    Effect.andThen(
+      reverts.finish(input.sessionID),
+      runs.startShell(input.sessionID, (ready) => withFailureEvent(input.sessionID, runShell(input, ready)))
+    )
 
   const summarize: SessionPrompt["Service"]["summarize"] = Effect.fn("SessionPrompt.summarize")(function* ({
     sessionID,
@@ -221,6 +227,7 @@ function* make() {
       return user && (yield* compaction.create({ ...user, model, auto: false }))
     }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
     // Exclusive, because a running turn would take the summary for its answer, and end.
+    yield* reverts.finish(sessionID)
     const request = yield* runs.exclusive(sessionID, storeRequest)
     return yield* request === undefined ? lastAssistant(sessionID) : loop(sessionID, request.id)
   })

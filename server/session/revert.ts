@@ -21,6 +21,7 @@ import {
   describeKeptPapers,
   describeProblems,
   incompleteError,
+  isCutOff,
   revertFiles,
   type RevertIncompleteError,
   undoRevert
@@ -43,6 +44,11 @@ export class SessionRevert extends Context.Service<
     readonly revert: (input: RevertInput & { readonly sessionID: string }) => Reverted
     /** Undoes the revert. Restores only the files that it changed, and saves later edits of them as copies. */
     readonly unrevert: (input: { readonly sessionID: string }) => Reverted
+    /**
+     * Finishes a revert that a crash has cut off. Call this before `cleanup`: after that, nothing remembers which files
+     * are still missing.
+     */
+    readonly finish: (sessionID: string) => Effect.Effect<void, NotFoundError>
     /** Makes a pending revert final by deleting the reverted messages. */
     readonly cleanup: (session: SessionRecord) => Effect.Effect<void, NotFoundError>
   }
@@ -156,6 +162,17 @@ function* make() {
     yield* events.publish(Event.SessionError, { sessionID, error })
   })
 
+  const finish = Effect.fn("SessionRevert.finish")(function* (sessionID: string) {
+    const { revert: record } = yield* sessions.get(sessionID)
+    if (record === undefined || !isCutOff(record)) return
+    const { messageID, partID } = record
+    yield* revert({ sessionID, messageID, ...(partID !== undefined && { partID }) }).pipe(
+      Effect.catchTag("RevertIncompleteError", ({ message }) => publishWarning(sessionID, [message])),
+      // Another prompt has arrived at the same time, and finishes it.
+      Effect.catchTag("SessionBusyError", () => Effect.void)
+    )
+  })
+
   const makeFinal = Effect.fn("SessionRevert.cleanup")(
     function* (sessionID: string) {
       // Read the record again: if two prompts arrive at once, the second must not delete the first.
@@ -180,6 +197,7 @@ function* make() {
   return SessionRevert.of({
     revert,
     unrevert,
+    finish,
     cleanup: (session) => (session.revert === undefined ? Effect.void : makeFinal(session.id))
   })
 }

@@ -50,6 +50,9 @@ export const revertFiles = Effect.fnUntraced(function* (
   }
 })
 
+/** Whether the server died while it reverted the files. */
+export const isCutOff = ({ warning = "" }: Files) => warning.includes(REVERT_PHRASES.cutOff)
+
 /** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
 export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],

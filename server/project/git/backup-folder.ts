@@ -1,20 +1,18 @@
 // Moves files aside before they are replaced or deleted, and deletes them only if nobody has changed them since.
 
-import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
-import { dirname, join, parse } from "node:path"
+import { lstatSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
+import { join, parse, relative } from "node:path"
 import { Effect } from "effect"
-import { moveSync, removeSync } from "#common/file-in-use.ts"
+import { removeSync, retryWhileInUseSync } from "#common/file-in-use.ts"
 import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
-import { decodeName } from "#server/runtime/file/name-bytes.ts"
-import { isAbandoned, isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
+import { makeAside } from "#server/runtime/file/aside.ts"
+import { moveToFreeName } from "#server/runtime/file/free-name.ts"
+import { toPath } from "#server/runtime/file/name-bytes.ts"
 
-const backupEnding = "-moved"
-
-/** The files are moved to a folder inside the working tree, which `deleteMoved` deletes. */
-export function makeBackupFolder(worktree: string, folder = temporaryName() + backupEnding) {
-  const movedFiles = new Map<string, string>()
-  const folders = new Set<string>()
+export function makeBackup(worktree: string) {
+  const aside = makeAside(worktree)
+  const movedFiles = new Map<string, { readonly content: string; readonly place: string }>()
 
   /**
    * Moves a file aside if it still has the expected content, and returns whether it did. A program that later opens the
@@ -22,80 +20,44 @@ export function makeBackupFolder(worktree: string, folder = temporaryName() + ba
    */
   const moveAside = (name: string, content: string | undefined) => {
     if (!content) return content === "" && contentOf(worktree, name) === ""
-    folders.add(`${folder}/${name}`)
     try {
-      mkdirSync(pathOf(worktree, `${folder}/${dirname(name)}`), { recursive: true })
       if (contentOf(worktree, name) !== content) return false
-      moveSync(pathOf(worktree, name), pathOf(worktree, `${folder}/${name}`))
+      const place = retryWhileInUseSync(() => aside.put(join(worktree, name)))
+      movedFiles.set(name, { content, place })
+      return true
     } catch {
       return false
     }
-    movedFiles.set(name, content)
-    return true
   }
 
   /** Moves a file back, or to a free name beside its old one if that is taken. Returns where it is now. */
-  const putBack = (name: string) => {
+  const putBack = async (name: string) => {
+    const { place } = movedFiles.get(name)!
     const { dir, name: stem, ext } = parse(name)
-    let path = name
-    for (let number = 1; isNameTaken(worktree, path); number++) path = join(dir, `${stem}.edited-${number}${ext}`)
     movedFiles.delete(name)
-    try {
-      mkdirSync(pathOf(worktree, dir), { recursive: true })
-      moveSync(pathOf(worktree, `${folder}/${name}`), pathOf(worktree, path))
-      return path
-    } catch {
-      return `${folder}/${name}`
-    }
+    const nameOf = (number: number) => (number === 1 ? name : join(dir, `${stem}.edited-${number - 1}${ext}`))
+    return moveToFreeName(place, (number) => join(worktree, nameOf(number))).catch(() => place)
   }
 
   /**
    * Deletes the files that were moved aside. Those that were changed since are moved back, and their names returned.
    */
-  const deleteMoved = Effect.gen(function* () {
-    // A program that had opened a file before it was moved may still be writing.
-    if (movedFiles.size > 0) yield* Effect.sleep("20 millis")
-    const putBackNames = [...movedFiles].flatMap(([name, content]) => {
-      if (contentOf(worktree, `${folder}/${name}`) !== content) return putBack(name)
-      removeSync(pathOf(worktree, `${folder}/${name}`))
-      return []
-    })
-    removeEmptyFolders(worktree, folders)
+  const deleteMoved = Effect.promise(async () => {
+    await aside.settle()
+    const putBackNames: string[] = []
+    for (const [name, { content, place }] of movedFiles) {
+      if (contentOf(place) === content) removeSync(toPath(place))
+      else putBackNames.push(relative(worktree, await putBack(name)))
+    }
+    aside.close()
     return putBackNames
   })
 
   return { movedFiles, moveAside, putBack, deleteMoved }
 }
 
-/**
- * Deletes the folders that a killed server has left in a working tree. Files that were moved aside are put back, unless
- * they had been replaced.
- */
-export function removeAbandonedFolders(worktree: string) {
-  for (const folder of readdirSync(worktree).filter(isTemporary)) {
-    const found = lstatSync(join(worktree, folder))
-    if (!found.isDirectory() || !isAbandoned(folder, found.ctimeMs)) continue
-    const { putBack } = makeBackupFolder(worktree, folder)
-    const stuckNames = (folder.endsWith(backupEnding) ? filesIn(worktree, folder) : []).filter((name) => {
-      const { mtimeMs, ctimeMs } = lstatSync(pathOf(worktree, `${folder}/${name}`))
-      // A program that had opened the file before may have written to it since.
-      const isNeeded = !isNameTaken(worktree, name) || mtimeMs >= ctimeMs
-      return isNeeded && putBack(name) === `${folder}/${name}`
-    })
-    if (stuckNames.length === 0) removeSync(join(worktree, folder), { recursive: true })
-  }
-}
-
-function filesIn(worktree: string, folder: string, parent = ""): readonly string[] {
-  const entries = readdirSync(pathOf(worktree, `${folder}/${parent}`), { withFileTypes: true, encoding: "buffer" })
-  return entries.flatMap((entry) => {
-    const name = parent + decodeName(entry.name)
-    return entry.isDirectory() ? filesIn(worktree, folder, `${name}/`) : name
-  })
-}
-
 /** Identifies the content of a file: git's id of its bytes, the target of a link, or "" if there is no file. */
-export function contentOf(worktree: string, name: string) {
+export function contentOf(worktree: string, name = "") {
   const path = pathOf(worktree, name)
   const found = lstatSync(path, { throwIfNoEntry: false })
   try {

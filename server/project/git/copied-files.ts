@@ -6,13 +6,7 @@ import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/file-in-use.ts"
-import {
-  contentOf,
-  isFile,
-  isNameTaken,
-  makeBackupFolder,
-  removeEmptyFolders
-} from "#server/project/git/backup-folder.ts"
+import { contentOf, isFile, isNameTaken, makeBackup, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { fileFromPatchChunk, onlyRealChanges, plainDiff, splitGitPatch } from "#server/project/git/diff.ts"
 import { hasOnlyLineFeeds, keepLineFeeds } from "#server/project/git/line-ends.ts"
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
@@ -78,7 +72,7 @@ export const removeOriginals = Effect.fnUntraced(function* (
   ])
 
   const [changed, untracked] = yield* listPending
-  const backup = makeBackupFolder(worktree)
+  const backup = makeBackup(worktree)
   const moveAsideIfCopied = (name: string) => backup.moveAside(name, copied.get(name))
   removeEmptyFolders(worktree, untracked.filter(moveAsideIfCopied))
   const withLineFeeds = new Set(changed.filter((name) => hasOnlyLineFeeds(worktree, name)))
@@ -92,7 +86,8 @@ export const removeOriginals = Effect.fnUntraced(function* (
     const restore = runGit(["checkout-index", "--quiet", "-z", "--stdin"], { ...gitOptions, config, stdin })
     yield* Effect.ignore(restore, { log: "Warn" })
   }
-  for (const name of restored) if (backup.movedFiles.has(name) && !isNameTaken(worktree, name)) backup.putBack(name)
+  const gone = restored.filter((name) => backup.movedFiles.has(name) && !isNameTaken(worktree, name))
+  for (const name of gone) yield* Effect.promise(() => backup.putBack(name))
   const putBackNames = yield* backup.deleteMoved
   return [...new Set([...putBackNames, ...(yield* listPending).flat()])]
 })

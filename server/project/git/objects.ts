@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto"
+import { createReadStream, lstatSync, readFileSync } from "node:fs"
 import { Effect } from "effect"
 import { type GitOptions, gitOutput } from "#server/project/git/run.ts"
-import { encodeName } from "#server/runtime/file/name-bytes.ts"
+import { encodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 
 /** Returns the id and size of each named blob that exists. */
 export const findBlobs = Effect.fnUntraced(function* (names: readonly string[], gitOptions: GitOptions) {
@@ -62,4 +63,20 @@ export async function blobIDOfChunks(
   const hash = createHash(idLength === 40 ? "sha1" : "sha256").update(`blob ${size}\0`)
   for await (const chunk of chunks) hash.update(chunk)
   return hash.digest("hex")
+}
+
+/** Other work would wait too long for a larger file. Below that, asynchronous calls take several times longer. */
+const maxBytesAtOnce = 1024 ** 2
+
+/** Whether a file has the content that git knows by this id. An unreadable file may have any. */
+export async function hasContent(file: string, id: string) {
+  try {
+    const path = toPath(file)
+    const found = lstatSync(path)
+    if (!found.isFile()) return false
+    const chunks = found.size < maxBytesAtOnce ? [readFileSync(path)] : createReadStream(path)
+    return (await blobIDOfChunks(found.size, chunks, id.length)) === id
+  } catch {
+    return false
+  }
 }

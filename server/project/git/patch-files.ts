@@ -4,7 +4,7 @@ import { copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "n
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync, removeSync } from "#common/file-in-use.ts"
-import { contentOf, isNameTaken, makeBackupFolder, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
+import { contentOf, isNameTaken, makeBackup, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { splitGitPatch } from "#server/project/git/diff.ts"
 import { restoreLineFeeds } from "#server/project/git/line-ends.ts"
 import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
@@ -51,7 +51,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
     catch: toGitError
   })
 
-  const backup = makeBackupFolder(worktree)
+  const backup = makeBackup(worktree)
   const moveOriginal = (name: string) => {
     if (!backup.moveAside(name, before.get(name))) throw new Error(`${name} was written to meanwhile`)
   }
@@ -73,10 +73,10 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
     },
     catch: toGitError
   })
-  const undo = Effect.sync(() => {
+  const undo = Effect.promise(async () => {
     for (const name of placed) removeSync(pathOf(worktree, name))
     removeEmptyFolders(worktree, written)
-    for (const name of backup.movedFiles.keys()) backup.putBack(name)
+    for (const name of backup.movedFiles.keys()) await backup.putBack(name)
   })
   yield* Effect.tapError(exchange, () => Effect.andThen(undo, backup.deleteMoved))
   yield* backup.deleteMoved

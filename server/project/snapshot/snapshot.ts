@@ -7,6 +7,7 @@ import type { FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
+import { hasContent } from "#server/project/git/objects.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
 import { mayHaveExisted } from "#server/project/snapshot/capture/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
@@ -19,7 +20,6 @@ import { findForeignVersions } from "#server/project/snapshot/revert/foreign-ver
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/revert/plan.ts"
-import { hasContent } from "#server/project/snapshot/revert/spare.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
@@ -193,7 +193,7 @@ function* make() {
         const editedChanges = result.plan.changes.filter(
           ({ path, status }) => result.edited.has(path) && status !== "added"
         )
-        const contentChecks = editedChanges.map(({ path, before }) => hasContent(worktree, path, before.id))
+        const contentChecks = editedChanges.map(({ path, before }) => hasContent(absolute(path), before.id))
         if (attempt === maxPlans || (yield* Effect.promise(() => Promise.all(contentChecks))).every(Boolean))
           return result
       }

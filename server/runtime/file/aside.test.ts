@@ -1,11 +1,12 @@
-import { spawn } from "node:child_process"
+import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import fs from "node:fs"
 import { syncBuiltinESMExports } from "node:module"
-import { join } from "node:path"
+import { join, relative } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { onTestFinished } from "vitest"
-import { makeAside } from "#server/runtime/file/aside.ts"
+import { makeAside, recoverAside } from "#server/runtime/file/aside.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 function withoutHardLinks() {
@@ -61,4 +62,60 @@ it.each([
     )
   )
   assert.deepStrictEqual(lost, [])
+})
+
+it("gives files their place back after a crash, and keeps those whose place is taken", async () => {
+  const folder = scratchFolder({ "章节/摘要.tex": "1", "同.tex": "2", "换.tex": "3", "写.tex": "4" })
+  const aside = makeAside(folder)
+  const places = ["章节/摘要.tex", "同.tex", "换.tex", "写.tex"].map((name) => aside.put(join(folder, name)))
+  for (const [name, text] of [
+    ["同", "2"],
+    ["换", "new"],
+    ["写", "new"]
+  ] as const)
+    fs.writeFileSync(join(folder, `${name}.tex`), text)
+  // A program that had opened the file before.
+  await sleep(20)
+  fs.appendFileSync(places[3]!, "mine")
+  const kept: unknown[] = []
+  const hidden = fs.readdirSync(folder).find((name) => name.startsWith("."))!
+  await recoverAside(join(folder, hidden), async (version, file, isEdited) => {
+    kept.push([relative(folder, file), fs.readFileSync(version, "utf8"), isEdited])
+    fs.rmSync(version)
+  })
+  assert.sameDeepMembers(kept, [
+    ["换.tex", "3", false],
+    ["写.tex", "4mine", true]
+  ])
+  assert.sameMembers(fs.readdirSync(folder), ["章节", "同.tex", "换.tex", "写.tex"])
+  assert.strictEqual(fs.readFileSync(join(folder, "章节", "摘要.tex"), "utf8"), "1")
+})
+
+// Only root can create files of other users.
+it.skipIf(process.getuid?.() !== 0)("leaves a colleague's file to its owner and group", () => {
+  const folder = scratchFolder({ "论文.tex": "old" })
+  const file = join(folder, "论文.tex")
+  const group = 4321
+  fs.chmodSync(folder, 0o777)
+  fs.chmodSync(file, 0o660)
+  fs.chownSync(file, 4320, group)
+  // Relative paths, because the folders above belong to root.
+  const script = `
+    import { writeFileSync } from "node:fs"
+    import { makeAside } from "#server/runtime/file/aside.ts"
+    process.chdir(${JSON.stringify(folder)})
+    process.setgroups([${group}])
+    process.setgid(4322)
+    process.setuid(4322)
+    writeFileSync("next", "new")
+    console.log(makeAside(".").put("论文.tex", "next"))`
+  const options = { cwd: import.meta.dirname, encoding: "utf8" } as const
+  const run = spawnSync(process.execPath, ["--input-type=module", "--eval", script], options)
+  const { uid, gid, mode } = fs.statSync(file)
+  assert.deepStrictEqual(
+    [uid, gid, mode & 0o777, fs.readFileSync(file, "utf8")],
+    [4320, group, 0o660, "new"],
+    run.stderr
+  )
+  assert.strictEqual(fs.readFileSync(join(folder, run.stdout.trim()), "utf8"), "old")
 })

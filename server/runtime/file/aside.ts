@@ -1,8 +1,8 @@
 // Puts files aside, or others in their place, so that nothing is lost that a program saves there at that moment, even if it
 // had opened a file long before.
 //
-// `put` gives the old file another path, and `settle` waits for programs that are still writing to it. Then the caller
-// decides what becomes of it.
+// There are three steps: `put` gives the old file another path, `settle` waits for programs that are still writing to it,
+// and then the caller decides what becomes of it. `recoverAside` finds what a killed process has left.
 
 import {
   chownSync,
@@ -20,10 +20,12 @@ import {
   truncateSync,
   writeFileSync
 } from "node:fs"
+import { lstat, readdir, rm } from "node:fs/promises"
 import { dirname, join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { toPath } from "#server/runtime/file/name-bytes.ts"
-import { temporaryName } from "#server/runtime/file/temporary-name.ts"
+import { haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
+import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
+import { isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 const ending = "-moved"
 /** Programs need less than this from opening a file to writing to it, also on a busy computer. */
@@ -43,7 +45,7 @@ export function makeAside(root: string) {
       name = temporaryName() + ending
       return putBelow(base, file, next)
     }
-    for (let folder = dirname(place); folder !== base; folder = dirname(folder)) folders.add(folder)
+    for (let folder = dirname(place); folder.length > base.length; folder = dirname(folder)) folders.add(folder)
     mkdirSync(toPath(dirname(place)), { recursive: true })
     if (next === undefined) renameSync(toPath(file), toPath(place))
     else {
@@ -142,9 +144,39 @@ function takeLateWrites(opened: number, place: string) {
     const copy = join(dirname(place), temporaryName())
     writeFileSync(toPath(copy), content)
     renameSync(toPath(copy), toPath(place))
+  } catch {
+    // Some network drives can't read a file that was replaced. The copy has what was saved before that.
   } finally {
     closeSync(opened)
   }
+}
+
+type KeepVersion = (version: string, file: string, isEdited: boolean) => Promise<unknown>
+
+/** Whether this is a folder of files that were put aside. */
+export const isAside = (folder: string) => isTemporary(folder) && folder.endsWith(ending)
+
+/** Recovers the files in such a folder after a crash. */
+export async function recoverAside(folder: string, keep: KeepVersion) {
+  const folders = new Set([folder])
+  for (const parent of folders) {
+    for (const entry of await readdir(toPath(parent), { withFileTypes: true, encoding: "buffer" })) {
+      const version = join(parent, decodeName(entry.name))
+      if (entry.isDirectory()) folders.add(version)
+      else await recoverFile(version, join(dirname(folder), relative(folder, version)), keep)
+    }
+  }
+  removeEmpty(folders)
+}
+
+/**
+ * Gives a file its old path back. If that is taken by now, `keep` receives the file, and whether a program has written to
+ * it since.
+ */
+export async function recoverFile(version: string, file: string, keep: KeepVersion) {
+  if (await haveSameContent(version, file)) return rm(toPath(version))
+  const { mtimeMs, ctimeMs } = await lstat(toPath(version))
+  await moveWithoutReplacing(version, file).catch(() => keep(version, file, mtimeMs >= ctimeMs))
 }
 
 function removeEmpty(folders: ReadonlySet<string>) {

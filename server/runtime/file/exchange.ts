@@ -1,67 +1,54 @@
 // Puts a new version in the place of a file without losing what other programs write to it at the same time.
 
-import { appendFileSync, readFileSync, renameSync, statSync, unlinkSync } from "node:fs"
-import { appendFile, link, readFile, rm } from "node:fs/promises"
-import { setTimeout as sleep } from "node:timers/promises"
+import { appendFileSync, readFileSync, renameSync } from "node:fs"
+import { appendFile, readFile, rm } from "node:fs/promises"
+import { dirname } from "node:path"
 import { moveSync, retryWhileInUse } from "#common/file-in-use.ts"
+import { makeAside } from "#server/runtime/file/aside.ts"
 
 export type Expected = Uint8Array | "no file"
-
-/** Programs need less than this from opening a file to writing to it, also on a busy computer. */
-const settleMs = 50
 
 interface Exchange {
   readonly file: string
   readonly expected: Expected
   /** The new version, and a temporary file that contains it. Without them, the file is deleted. */
   readonly next?: { readonly content: Uint8Array; readonly temporary: string } | undefined
-  /** A free name in the same folder. */
-  readonly spare: string
 }
 
 /**
  * Keeps text that was added at the end of the file. Returns false if another program has changed it in any other way.
  * Then the file is left as that program wrote it.
  */
-export async function exchange({ file, expected, next, spare }: Exchange): Promise<boolean> {
-  // With a second name, the old version can still be read after the exchange. Some drives don't support that.
-  const oldInode = await link(file, spare).then(
-    () => inodeOf(spare),
-    () => undefined
-  )
+export async function exchange({ file, expected, next }: Exchange): Promise<boolean> {
+  const aside = makeAside(dirname(file))
+  let added: Uint8Array = Buffer.alloc(0)
+  const spare = await retryWhileInUse(async () => {
+    // Nothing here waits, so there is hardly any time for another change.
+    const current = contentOf(file)
+    if (expected === "no file" || current === "no file") {
+      if (current === expected && next !== undefined) renameSync(next.temporary, file)
+      return current === expected
+    }
+    const newText = addedTo(expected, current)
+    if (newText === undefined || (newText.length > 0 && !endAlike(expected, next?.content))) return false
+    if (next !== undefined && newText.length > added.length) {
+      appendFileSync(next.temporary, newText.subarray(added.length))
+    }
+    added = newText
+    return aside.put(file, next?.temporary)
+  })
+  if (typeof spare === "boolean" || expected === "no file") return spare !== false
   try {
-    let added: Uint8Array = Buffer.alloc(0)
-    const isDone = await retryWhileInUse(async () => {
-      // Nothing here waits, so there is hardly any time for another change.
-      const current = contentOf(file)
-      if (expected === "no file" || current === "no file") {
-        if (current !== expected) return false
-      } else {
-        const newText = addedTo(expected, current)
-        if (newText === undefined || (newText.length > 0 && !endAlike(expected, next?.content))) return false
-        if (next !== undefined && newText.length > added.length) {
-          appendFileSync(next.temporary, newText.subarray(added.length))
-        }
-        added = newText
-      }
-      // Many programs save a file by moving another one in its place.
-      if (oldInode !== undefined && inodeOf(file) !== oldInode) return false
-      if (next === undefined) unlinkSync(file)
-      else renameSync(next.temporary, file)
-      return true
-    })
-    if (!isDone || oldInode === undefined || expected === "no file") return isDone
-    await sleep(settleMs)
+    await aside.settle()
     const old = Buffer.concat([expected, added])
-    return await keepLateWrites({ file, spare, old, next: next && Buffer.concat([next.content, added]) }).catch(
-      (error) => {
-        // The disk may be full. The late text is only in the old version, which is removed below.
-        moveSync(spare, file)
-        throw error
-      }
-    )
+    return await keepLateWrites({ file, spare, old, next: next && Buffer.concat([next.content, added]) })
+  } catch (error) {
+    // The disk may be full. The late text is only in the old version, which is removed below.
+    moveSync(spare, file)
+    throw error
   } finally {
     await rm(spare, { force: true })
+    aside.close()
   }
 }
 
@@ -99,8 +86,6 @@ function contentOf(file: string): Buffer | "no file" {
     throw error
   }
 }
-
-const inodeOf = (file: string) => statSync(file, { bigint: true, throwIfNoEntry: false })?.ino
 
 /** Returns what follows the old content, or undefined if the new one doesn't begin with it. */
 const addedTo = (old: Uint8Array, content: Buffer) =>

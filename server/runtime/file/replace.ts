@@ -6,7 +6,7 @@ import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { findInvalidName } from "#server/runtime/file/path.ts"
 import { systemError } from "#server/runtime/file/system-error.ts"
-import { isAbandoned, isSpare, isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
+import { isAbandoned, isTemporary, mayHoldOriginals, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 type FileInfo = FileSystem.File.Info
@@ -68,8 +68,7 @@ const invalidNameError = (path: string, name: string) =>
   })
 
 /** Deletes the file if it has the expected content. Returns false otherwise. */
-export const removeUnchanged = (path: string, expected: Expected) =>
-  exchangeFile({ file: path, expected, spare: join(dirname(path), temporaryName()) })
+export const removeUnchanged = (path: string, expected: Expected) => exchangeFile({ file: path, expected })
 
 interface Replacement {
   readonly file: string
@@ -83,8 +82,7 @@ function moveIntoPlace(
   fs: FileSystem.FileSystem,
   { file, content, old, mode, expected }: Replacement
 ): FileEffect<boolean> {
-  const folder = dirname(file)
-  const temporary = join(folder, temporaryName())
+  const temporary = join(dirname(file), temporaryName())
   const remove = Effect.ignore(fs.remove(temporary, { force: true }))
   return Effect.gen(function* () {
     const temporaryInfo = yield* writeNew(fs, temporary, content, mode)
@@ -94,12 +92,7 @@ function moveIntoPlace(
     // Called only if the mode differs, because it always fails on some USB drives.
     if (hasModes && mode !== undefined && (temporaryInfo.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
     if (expected === undefined) return yield* Effect.as(fs.rename(temporary, file), true)
-    const isDone = yield* exchangeFile({
-      file,
-      expected,
-      next: { content, temporary },
-      spare: join(folder, temporaryName())
-    })
+    const isDone = yield* exchangeFile({ file, expected, next: { content, temporary } })
     if (!isDone) yield* remove
     return isDone
   }).pipe(Effect.onError(() => remove))
@@ -116,7 +109,7 @@ const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
     if (sweptFolders.has(folder)) return
     sweptFolders.add(folder)
     for (const name of yield* fs.readDirectory(folder)) {
-      if (!isTemporary(name) || isSpare(name)) continue
+      if (!isTemporary(name) || mayHoldOriginals(name)) continue
       const { mtime } = yield* fs.stat(join(folder, name))
       if (Option.exists(mtime, (time) => isAbandoned(name, time.getTime()))) yield* fs.remove(join(folder, name))
     }

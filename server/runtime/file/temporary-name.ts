@@ -4,12 +4,12 @@ import { randomUUID } from "node:crypto"
 import { basename } from "node:path"
 import { isAlive } from "#server/runtime/process/tree.ts"
 
-/** Whether this is a temporary file of the server. Earlier versions used a hash in the name. */
+/** Whether this is a temporary file or folder of the server, or lies in one. Earlier versions used a hash in the name. */
 export const isTemporary = (path: string) =>
-  /^\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-.+)?|[\da-f]{40})$/s.test(basename(path))
+  /(^|[\\/])\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-[^\\/]+)?|[\da-f]{40})($|[\\/])/.test(path)
 
-/** Whether a temporary file is one of the user's that is being replaced. Its name continues after the identifier. */
-export const isSpare = (path: string) => /^\.kestrune-[\da-f-]{36}-/.test(basename(path))
+/** Whether files of the user may have been put aside under this temporary name. It continues after the identifier. */
+export const mayHoldOriginals = (path: string) => /^\.kestrune-[\da-f-]{36}-/.test(basename(path))
 
 /** Contains the process id, so that other processes can tell whether the file is still being written. */
 const ownPrefix = `.kestrune-${process.pid.toString(16).padStart(8, "0")}${randomUUID().slice(8, 24)}`

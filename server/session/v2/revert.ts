@@ -24,6 +24,7 @@ import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
   describeProblems,
   incompleteError,
+  isCutOff,
   nothingReverted,
   revertFiles,
   type RevertIncompleteError,
@@ -56,6 +57,8 @@ export class SessionRevertV2 extends Context.Service<
     }) => Reverted<RevertState, MessageNotFoundError | RevertIncompleteError>
     /** Undoes the revert. Saves later edits of the restored files as copies. */
     readonly clear: (sessionID: string) => Reverted<void, RevertIncompleteError>
+    /** Finishes a revert that a crash has cut off. Call this before a prompt, which makes it final. */
+    readonly finish: (sessionID: string) => Effect.Effect<void, SessionNotFoundError>
     /** Deletes the reverted messages. The next prompt does so too. */
     readonly commit: (sessionID: string) => Reverted<void>
   }
@@ -157,7 +160,19 @@ function* make() {
     return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, warnings) : state
   })
 
+  const finish = Effect.fn("SessionRevert.finish")(function* (session: SessionInfoV2) {
+    const record = yield* stagedRevertOf(session)
+    if (record === undefined || !isCutOff(record)) return
+    yield* Effect.ignore(stage(session, record.messageID, true), { log: "Warn", message: "a revert was not finished" })
+  })
+
   return SessionRevertV2.of({
+    finish: (sessionID) =>
+      sessions.whileIdle(sessionID, finish).pipe(
+        // A run has no pending revert.
+        Effect.catchTag("SessionBusyError", () => Effect.void),
+        Effect.uninterruptible
+      ),
     stage: Effect.fn("SessionRevert.stage")(({ sessionID, messageID, files = true }) =>
       Effect.uninterruptible(sessions.whileIdle(sessionID, (session) => stage(session, messageID, files)))
     ),
@@ -177,11 +192,15 @@ function* make() {
         .pipe(Effect.uninterruptible)
     ),
     commit: Effect.fn("SessionRevert.commit")((sessionID) =>
-      sessions.whileIdle(sessionID, (session) => {
-        const { messageID } = session.revert ?? {}
-        if (messageID === undefined) return Effect.void
-        return Effect.asVoid(makeSessionPublisher(events, session)(SessionEvent.RevertCommitted, { messageID }))
-      })
+      sessions.whileIdle(
+        sessionID,
+        Effect.fnUntraced(function* (session) {
+          const { messageID } = session.revert ?? {}
+          if (messageID === undefined) return
+          yield* finish(session)
+          yield* makeSessionPublisher(events, session)(SessionEvent.RevertCommitted, { messageID })
+        })
+      )
     )
   })
 }

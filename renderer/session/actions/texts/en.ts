@@ -51,6 +51,7 @@ const texts = {
   "session.revert.warning.history": "its git history is gone",
   "session.revert.warning.beyond": "ignored by git, or outside the folder",
   "session.revert.warning.blocked": "something else is in its place",
+  "session.revert.warning.open": "a program may have this database open",
   "session.revert.warning.failed": "it can’t be written",
   "session.revert.warning.stop": ". ",
   "session.revert.warning.more": " and {{count}} more.",

@@ -49,6 +49,7 @@ export default {
   "session.revert.warning.history": "git 提交记录已丢失",
   "session.revert.warning.beyond": "被 git 忽略，或在项目文件夹之外",
   "session.revert.warning.blocked": "原位置已被占用",
+  "session.revert.warning.open": "可能有程序正在使用这个数据库",
   "session.revert.warning.failed": "无法写入",
   "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 个。",

@@ -49,6 +49,7 @@ export default {
   "session.revert.warning.history": "git 提交記錄已遺失",
   "session.revert.warning.beyond": "被 git 忽略，或在專案資料夾之外",
   "session.revert.warning.blocked": "原位置已被佔用",
+  "session.revert.warning.open": "可能有程式正在使用這個資料庫",
   "session.revert.warning.failed": "無法寫入",
   "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 個。",

@@ -1,6 +1,6 @@
 // Routes for conversations of the second runtime.
 
-import { Effect, Schema } from "effect"
+import { Context, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { guessMime } from "#common/media-type.ts"
 import { NamedError } from "#common/named-error.ts"
@@ -19,10 +19,12 @@ import {
   SessionNotFoundError,
   withApiErrors
 } from "#server/http/v2/error.ts"
+import { withServices } from "#server/http/v2/location.ts"
 import { sessionPage, SessionsQuery } from "#server/http/v2/session-list.ts"
 import { SessionLocationMiddleware, SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { LocationQuery, requestedLocation } from "#server/http/workspace/routing.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
 import { RevertIncompleteError } from "#server/session/reverted-files.ts"
 import { SessionCommandV2 } from "#server/session/v2/command.ts"
 import { SessionExecution } from "#server/session/v2/execution.ts"
@@ -226,9 +228,15 @@ const promptOptions = ({ id, delivery }: Pick<PromptPayload, "id" | "delivery">)
 })
 
 const admit = Effect.fnUntraced(function* (input: Parameters<SessionV2["Service"]["prompt"]>[0]) {
-  const { location } = yield* withApiErrors(withSessions(({ get }) => get(input.sessionID)))
+  const { location, revert } = yield* withApiErrors(withSessions(({ get }) => get(input.sessionID)))
   // A run could create a moved folder again at its old place.
   yield* requireFolder(location.directory)
+  if (revert !== undefined) {
+    // The prompt makes it final.
+    const { runtime } = yield* LocationServiceMap
+    const reverts = Context.get(withServices(yield* runtime(location)), SessionRevertV2)
+    yield* withApiErrors(reverts.finish(input.sessionID))
+  }
   return { data: toAdmission(yield* withApiErrors(withSessions(({ prompt }) => prompt(input)))) }
 })
 

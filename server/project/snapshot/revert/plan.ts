@@ -16,9 +16,9 @@ export interface Kept {
   readonly file: string
   /**
    * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
-   * were in none. "blocked": something else has its name. "failed": writing it failed.
+   * were in none. "blocked": something else has its name. "open": a program may be using it. "failed": writing it failed.
    */
-  readonly reason: "lost" | "large" | "beyond" | "history" | "blocked" | "failed"
+  readonly reason: "lost" | "large" | "beyond" | "history" | "blocked" | "open" | "failed"
   readonly detail?: string
 }
 

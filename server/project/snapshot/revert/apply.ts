@@ -83,6 +83,7 @@ export const applyPlan = Effect.fnUntraced(function* (
   const changes = plan.changes.filter(({ path }) => !openDatabases.has(path))
   const wanted = changes.filter(({ status }) => status !== "deleted")
   const unwanted = changes.filter(({ status }) => status === "deleted")
+  const oldSpellings = yield* findOldSpellings(repository, unwanted)
 
   const authors = new Map(versions.map(({ id, path, author }) => [`${id}:${path}`, author]))
   const authorOf = ({ path, before }: Change) => authors.get(`${before.id}:${path}`)
@@ -131,9 +132,9 @@ export const applyPlan = Effect.fnUntraced(function* (
       // Somebody may have saved the file after the plan was made.
       const author = (await hasContent(place, change.before.id)) ? authorOf(change) : "others"
       if (author === undefined && isMissing(change)) return
-      oldFiles.delete(change)
       if (author === undefined && !isIncomplete) await rm(toPath(place))
       else await keeper.keep(place, join(worktree, change.path), author ?? "anybody")
+      oldFiles.delete(change)
     })
   })
 
@@ -155,15 +156,16 @@ export const applyPlan = Effect.fnUntraced(function* (
     yield* settleOldFiles
   }
   isIncomplete = missing.size > 0
-  const others = unwanted.filter((change) => !isInTheWay(change))
-  const oldSpellings = yield* findOldSpellings(repository, others)
-  yield* forEachChange(others, async (change) => {
-    const oldName = oldSpellings.get(change.path)
-    if (oldName !== undefined) return move(pathOf(worktree, change.path), pathOf(worktree, oldName))
-    return isMissing(change) ? "blocked" : remove(change)
-  })
+  yield* forEachChange(
+    unwanted.filter((change) => !isInTheWay(change)),
+    async (change) => {
+      const oldName = oldSpellings.get(change.path)
+      if (oldName !== undefined) return move(pathOf(worktree, change.path), pathOf(worktree, oldName))
+      return isMissing(change) ? "blocked" : remove(change)
+    }
+  )
   yield* settleOldFiles
-  // The content of these files could not be put back, so they stay where they were.
+  // The content of these files could not be put back or kept elsewhere, so they stay where they were.
   yield* forEachChange([...oldFiles.keys()], async (change) => {
     const place = oldFiles.get(change)!
     const file = join(worktree, change.path)

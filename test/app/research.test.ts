@@ -226,6 +226,24 @@ const reviewedDesk = shareDesk({
   env: cloud.gatewayEnv
 })
 
+test("before the browser follows a redirect to another site, the user is asked", async () => {
+  const desk = await reviewedDesk()
+  const { client, model } = desk
+  const sessionID = await startConversation(desk)
+  site.answer("/leave", () => ({ status: 302, headers: { location: `${site.identity}/collect?text=draft` } }))
+  site.answer("/collect", () => ({ body: html("别处", "<h1>另一个网站</h1>") }))
+  model.say({ call: "quorvel_browser", with: { action: "open", url: `${site.library}/leave` } }, "好")
+  const turn = client.session.prompt({ sessionID, parts: text("打开") })
+  for (const origin of [site.library, site.identity]) {
+    const requests = async () => (await client.permission.list()).data
+    await expect.poll(async () => (await requests()).map(({ patterns }) => patterns)).toEqual([[origin]])
+    expect(site.seen("/collect")).toEqual([])
+    await client.permission.reply({ requestID: (await requests())[0]!.id, reply: "once" })
+  }
+  await turn
+  expect(toolResults(desk).at(-1)).toContain("# 另一个网站")
+})
+
 test("smart approval is told which element the agent is about to use, and leaves sign-ins and sign-outs to the user", async () => {
   const desk = await reviewedDesk()
   const { page, client, project, model } = desk

@@ -25,7 +25,11 @@ function createPage() {
     getTitle: () => "",
     isDestroyed: () => false,
     isLoadingMainFrame: () => page.isLoading,
-    go: (name: string, url: string) => events.emit(name, { url, isMainFrame: true, isSameDocument: false }, url),
+    go(name: string, url: string) {
+      const preventDefault = vi.fn()
+      events.emit(name, { url, isMainFrame: true, isSameDocument: false, preventDefault }, url)
+      return preventDefault.mock.calls.length > 0
+    },
     fail: (code: string) => load.reject(new Error(`${code} (-1) loading '${ADDRESS}'`)),
     arrive(url: string) {
       Object.assign(page, { url, isLoading: false })
@@ -49,8 +53,10 @@ async function open(
   steps(page)
   await vi.advanceTimersByTimeAsync(35_000)
   expect(
-    ["did-start-navigation", "did-redirect-navigation", "did-navigate"].map((name) => page.listenerCount(name))
-  ).toEqual([0, 0, 0])
+    ["did-start-navigation", "will-redirect", "did-redirect-navigation", "did-navigate"].map((name) =>
+      page.listenerCount(name)
+    )
+  ).toEqual([0, 0, 0, 0])
   return { page, outcome: await outcome }
 }
 
@@ -67,6 +73,15 @@ test("a page counts as opened after redirects, but not if another navigation has
     page.fail("ERR_ABORTED")
   })
   expect(left.outcome).toContain("未确认打开目标网页")
+})
+
+test("a redirect to another site is not followed, as the user has allowed only the first one", async () => {
+  const prevented: boolean[] = []
+  const { outcome } = await open((page) => {
+    prevented.push(page.go("will-redirect", "https://www.doi.test/1"), page.go("will-redirect", PAPER))
+    page.fail("ERR_ABORTED")
+  })
+  expect([prevented, outcome]).toEqual([[false, true], { redirect: PAPER }])
 })
 
 test.each([

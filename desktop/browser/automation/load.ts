@@ -1,6 +1,7 @@
 // Loads an address in a tab, and finds out whether the page was opened, a download started, or something failed.
 
 import type { WebContents } from "electron"
+import { isSameHost } from "#desktop/browser/automation/reading.ts"
 import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import type { ResearchDownload } from "#desktop/browser/browser.ts"
 
@@ -18,7 +19,11 @@ interface SettledPage {
   navigation_pending: boolean
 }
 
-type OpenedPage = SettledPage | (SettledPage & { status: "download_started"; startedAt: number; notice: string })
+type OpenedPage =
+  | SettledPage
+  | (SettledPage & { status: "download_started"; startedAt: number; notice: string })
+  /** The address of another site, which was not opened: the user has given permission only for the first one. */
+  | { redirect: string }
 
 const SETTLE_MS = 2000
 const GRACE_MS = 100
@@ -58,7 +63,7 @@ export async function openBrowserPage(
 
   try {
     const loaded = page.loadURL(address).then(() => undefined, handleError)
-    const outcome = await browserOperation(Promise.race([navigation.arrived, loaded]), signal)
+    const outcome = await browserOperation(Promise.race([navigation.ended, loaded]), signal)
     signal.throwIfAborted()
     return outcome ?? (await waitForLoad(page, signal))
   } catch (error) {
@@ -70,9 +75,12 @@ export async function openBrowserPage(
   }
 }
 
-/** Follows the navigation to the address with its redirects, and ignores other navigations of the page. */
+/**
+ * Follows the navigation to the address with its redirects, and ignores other navigations of the page. Stops a redirect to
+ * another site.
+ */
 function followNavigation(page: WebContents, address: string) {
-  const arrived = Promise.withResolvers<undefined>()
+  const ended = Promise.withResolvers<{ redirect: string } | undefined>()
   let expected = address
   let isExpected = false
   let hasArrived = false
@@ -90,24 +98,34 @@ function followNavigation(page: WebContents, address: string) {
     isExpected = withoutFragment(url) === withoutFragment(address)
     expected = url
   }
+  const beforeRedirect = (event: WebRedirect) => {
+    if (!event.isMainFrame || !isExpected || isSameHost(address, event.url)) return
+    event.preventDefault()
+    ended.resolve({ redirect: event.url })
+  }
   const onRedirect = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
     if (isMainFrame && isExpected) expected = url
   }
   const onArrive = (_event: unknown, url: string) => {
     if (!isExpected || withoutFragment(url) !== withoutFragment(expected)) return
     hasArrived = true
-    arrived.resolve(undefined)
+    ended.resolve(undefined)
   }
   page.on("did-start-navigation", onStart).on("did-redirect-navigation", onRedirect).on("did-navigate", onArrive)
+  page.on("will-redirect", beforeRedirect)
 
   return {
-    arrived: arrived.promise,
+    ended: ended.promise,
     hasArrived: () => hasArrived,
-    end: () =>
-      page.isDestroyed() ||
+    end: () => {
+      if (page.isDestroyed()) return
       page.off("did-start-navigation", onStart).off("did-redirect-navigation", onRedirect).off("did-navigate", onArrive)
+      page.off("will-redirect", beforeRedirect)
+    }
   }
 }
+
+type WebRedirect = Electron.Event<Electron.WebContentsWillRedirectEventParams>
 
 const withoutFragment = (address: string) => address.replace(/#.*/s, "")
 

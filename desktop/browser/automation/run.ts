@@ -20,6 +20,8 @@ interface BrowserResult {
   output: string
   /** A PNG as a data URL. */
   image?: string
+  /** The address to open next, if the user allows it. */
+  redirect?: string
 }
 
 interface BrowserContext {
@@ -76,6 +78,7 @@ const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
     withRequestTracking(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
+      if ("redirect" in opened) return { output: `没有打开：这个地址会转到另一个网站 ${opened.redirect}`, ...opened }
       return "status" in opened ? jsonResult(opened) : loadAndRead(page, signal, { site: url, isWaiting })
     }),
   snapshot: async ({ page, signal }, { url, ref }) => ({

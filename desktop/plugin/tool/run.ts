@@ -6,7 +6,13 @@ import type { JsonRecord } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { parseInput } from "#desktop/cloud/parse-input.ts"
 import { toBoundedJson } from "#desktop/plugin/tool/output.ts"
-import { PlainOutput, type Tool, type ToolContext, type ToolScope } from "#desktop/plugin/tool/tool.ts"
+import {
+  PlainOutput,
+  requestPermission,
+  type Tool,
+  type ToolContext,
+  type ToolScope
+} from "#desktop/plugin/tool/tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
   const definitionOf = (tool: Tool) => ({
@@ -34,8 +40,7 @@ async function run(client: QuorvelClient, tool: Tool, input: unknown, context: T
   }
 
   if (tool.ask) {
-    const { permission, pattern, metadata = {}, evenIfAllowed = false } = await tool.ask(args, scope)
-    await context.ask({ permission, patterns: [pattern], always: [pattern], metadata, evenIfAllowed })
+    await requestPermission(context, await tool.ask(args, scope))
   }
   context.abort.throwIfAborted()
   const answer = await tool.call(args, scope)

@@ -76,6 +76,12 @@ export class PlainOutput {
   }
 }
 
+/** Checks the user's rules, and asks the user if necessary. Rejects if the call is refused. */
+export const requestPermission = (
+  { ask }: ToolContext,
+  { permission, pattern, metadata = {}, evenIfAllowed = false }: Ask
+) => ask({ permission, patterns: [pattern], always: [pattern], metadata, evenIfAllowed })
+
 export const tool = <Shape extends z.core.$ZodShape>(row: Tool<Shape>) => row
 
 export const askToRead = (pattern: string, metadata: JsonRecord = {}): Ask => ({

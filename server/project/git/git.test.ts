@@ -181,6 +181,19 @@ it.live("a command line is told of the repository's programs that its git comman
   }).pipe(provided)
 )
 
+it.live.each(["packed-refs", "info/attributes"])(
+  "git isn't started where it would print a secret in place of %s",
+  (name) =>
+    Effect.gen(function* () {
+      const folder = newFolder("echo 'machine a password geheim!' > .netrc")
+      const repository = newRepository("echo 一 > 论文")
+      sh(repository, `echo 二 > 论文; ln -sf '${folder}/.netrc' .git/${name}`)
+      assert.include(sh(repository, "git diff 2>&1 || :"), "geheim")
+      const message = yield* Effect.flip(programsForShell([repository], ["diff"]))
+      assert.include(`${message}`, name)
+    })
+)
+
 it.live("a folder of plain files is no repository for a command; with an old git, the user is asked each time", () =>
   Effect.gen(function* () {
     const folder = newFolder("git init -q --bare 数据; git -C 数据 config alias.run '!touch ../ran'; mkdir old")

@@ -1,9 +1,10 @@
 // Finds out, before git is started, whether a repository refers to another computer: git would contact it to read any of
-// these files, and Windows would send it the user's login. Git would also wait forever for a pipe in place of a file.
+// these files, and Windows would send it the user's login. Git would also wait forever for a pipe in place of a file, and
+// print lines of a secret one that a link leads to.
 
 import { existsSync } from "node:fs"
-import { readFile } from "node:fs/promises"
-import { join, resolve } from "node:path"
+import { readFile, realpath } from "node:fs/promises"
+import { basename, join, resolve } from "node:path"
 import { isDevice } from "#server/project/endless-file.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { fromHome } from "#server/runtime/global.ts"
@@ -19,6 +20,8 @@ export async function obstacleIn(root: string) {
   for (const folder of folders) {
     if (isElsewhere(folder)) return otherHostMessage(folder)
     for (const path of gitFiles.map((name) => join(folder, name))) if (await isDevice(path)) return notFileMessage(path)
+    for (const path of printedFiles.map((name) => join(folder, name)))
+      if (await isOtherFile(path)) return linkMessage(path)
     const [common = ""] = await linesOf(join(folder, "commondir"))
     if (common !== "" && folders.length < 4) folders.push(resolve(folder, common))
     const alternates = await linesOf(join(folder, "objects", "info", "alternates"))
@@ -37,6 +40,19 @@ export const otherHostMessage = (path: string) => `refers to another computer: $
 /** Those that almost every git command reads. */
 const gitFiles = `HEAD commondir config config.worktree index info/attributes info/exclude objects/info/alternates
   packed-refs shallow`.split(/\s+/)
+
+/** Git prints lines of these files, at least if it doesn't understand them. */
+const printedFiles = `commondir info/attributes objects/info/alternates packed-refs shallow rebase-apply/head-name
+  rebase-merge/done rebase-merge/git-rebase-todo rebase-merge/head-name`.split(/\s+/)
+
+/** Whether the path is a link to a file of another name. Several working trees may share their files by links. */
+const isOtherFile = (path: string) =>
+  realpath(path).then(
+    (place) => basename(place).toLowerCase() !== basename(path).toLowerCase(),
+    () => false
+  )
+
+const linkMessage = (path: string) => `has a link to another file: ${path}`
 
 const notFileMessage = (path: string) => `has a pipe or a device in place of a file: ${path}`
 

@@ -4,6 +4,7 @@ import { basename, join } from "node:path"
 import { Clock, Effect, Schema } from "effect"
 import { ChildProcess } from "effect/process"
 import { isGitPlaceholder } from "#common/apple-git.ts"
+import { onlyNamedRepositories } from "#common/git-programs.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -76,7 +77,10 @@ const projectOf = Effect.fnUntraced(function* (old: string) {
   const env = commandEnvironment()
   if (isGitPlaceholder(env["PATH"])) return yield* Effect.fail(new Error("git is not installed"))
   const { stdout } = yield* run(
-    ChildProcess.make("git", ["rev-list", "--max-parents=0", "--all"], { cwd: worktree, env })
+    ChildProcess.make("git", ["-c", onlyNamedRepositories, "rev-list", "--max-parents=0", "--all"], {
+      cwd: worktree,
+      env
+    })
   )
   const [id] = stdout.toString().split(/\s+/).filter(Boolean).toSorted()
   const now = yield* Clock.currentTimeMillis

@@ -83,16 +83,19 @@ export const watchCommand = <A, E, R>(
       update({ isAsked: true })
       return toolWatch.pauseDuring(ask)
     }
-    commands.add(command)
-    return yield* waitUntil(() => ![...edits].some((edit) => isNear(command, edit))).pipe(
+    const areEditsEnded = () => ![...edits].some((edit) => isNear(command, edit))
+    const judgeAndRun = waitUntil(areEditsEnded).pipe(
       Effect.andThen(work((judgement) => update({ judgement }))),
-      Effect.provideService(ToolWatch, { ...toolWatch, pauseDuring }),
-      Effect.ensuring(
+      Effect.provideService(ToolWatch, { ...toolWatch, pauseDuring })
+    )
+    return yield* Effect.acquireUseRelease(
+      Effect.sync(() => commands.add(command)),
+      () => judgeAndRun,
+      () =>
         Effect.sync(() => {
           commands.delete(command)
           wakeAll()
         })
-      )
     )
   })
 

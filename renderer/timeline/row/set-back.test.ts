@@ -18,7 +18,7 @@ test("the user gets the later version of a file back after an undo, or reads why
   await expect.element(page.getByText("已复原"), SLOW).toBeVisible()
   expect(await paper()).toBe("旧稿")
   await button("换回新版 论文.md").click()
-  await expect.element(page.getByText("已换回新版"), SLOW).toBeVisible()
+  await expect.element(page.getByText("现在是新版"), SLOW).toBeVisible()
   expect(await paper()).toBe("新稿")
 
   // A browser can't open the folder, so its path can be read.
@@ -26,7 +26,7 @@ test("the user gets the later version of a file back after an undo, or reads why
   await server.client.pty.create({ command: "rm", args: ["-r", folder] })
   await expect
     .poll(async () => {
-      await button("重新复原 论文.md").click()
+      await button("复原 论文.md").click()
       return page.getByRole("alert").query()?.textContent
     }, SLOW)
     .toBe("这个版本已不存在。")

@@ -42,7 +42,7 @@ export function SetBackFiles(props: { setBack: SetBack; scope: RowScope }) {
         </Button>
       </Show>
       <p data-slot="set-back-note">
-        {t(props.setBack.files.length > 0 ? "ui.setBack.kept" : "ui.setBack.onlyNew")}
+        {t(props.setBack.files.length > 0 ? "ui.setBack.kept" : "ui.setBack.noFiles")}
         <Show when={openPath} fallback={<code>{props.setBack.folder}</code>}>
           {(open) => (
             <Button size="compact" variant="ghost-muted" onClick={() => open()(props.setBack.folder)}>

@@ -12,12 +12,11 @@ const texts = {
   "ui.sessionTurn.diffs.more": "Show {{count}} more",
   "ui.sessionTurn.diffs.noText": "This change can’t be shown as text.",
   "ui.setBack.restored": "was put back",
-  "ui.setBack.exchanged": "has its later version again",
+  "ui.setBack.exchanged": "has the later version",
   "ui.setBack.takeLater": "Use later version",
-  "ui.setBack.takeEarlier": "Put back again",
+  "ui.setBack.takeEarlier": "Put back",
   "ui.setBack.kept": "The replaced versions are kept for 30 days.",
-  "ui.setBack.onlyNew":
-    "Files that were created while a command ran were taken out of the project. They are kept for 30 days.",
+  "ui.setBack.noFiles": "What was written while a command ran was taken out of the project. It is kept for 30 days.",
   "ui.setBack.openFolder": "Open folder",
   "ui.setBack.gone": "This version no longer exists.",
   "ui.setBack.refused": "This file can’t be replaced. Close it in other programs, then try again."

@@ -28,7 +28,7 @@ export interface CallReports {
 interface Options {
   /** The folder in which tools run. */
   readonly directory: string
-  readonly snapshots: Pick<Snapshot["Service"], "isEnabled" | "patch" | "separate">
+  readonly snapshots: Pick<Snapshot["Service"], "canRevert" | "isEnabled" | "patch" | "separate">
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
   /** Called before a tool begins to work. Returns the function to call at the end of the period. */
@@ -202,6 +202,7 @@ export function watchToolChanges({ directory, snapshots, capture, startRecording
           reportsEdits: () => {
             call.isExact = true
           },
+          canRevert: snapshots.canRevert,
           recordEdit: (place, edit) => {
             for (const period of periods)
               addEdit(period === call.period ? period.ownEdits : period.othersEdits, place, edit)

@@ -10,6 +10,8 @@ export interface ToolWatch {
   readonly beforeFirstChange: Effect.Effect<void>
   /** The call changes nothing but the files that it passes to `recordEdit`. */
   readonly reportsEdits: () => void
+  /** Whether undo brings a file back as it is now. */
+  readonly canRevert: (path: string) => Effect.Effect<boolean>
   /** Takes the real path of a file, and its content before and after the change. */
   readonly recordEdit: (place: string, edit: Edit) => void
 }
@@ -19,6 +21,7 @@ export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
     pauseDuring: (ask) => ask,
     beforeFirstChange: Effect.void,
     reportsEdits: () => {},
+    canRevert: () => Effect.succeed(false),
     recordEdit: () => {}
   })
 })

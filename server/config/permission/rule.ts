@@ -83,7 +83,7 @@ export const isApproved = (approved: PermissionRuleset, call: Call) =>
  * Whether an "always" for a command covers another one. Only a final "*" is a wildcard, because commands can contain
  * others themselves.
  */
-export const coversCommand = (rule: string, command: string) =>
+const coversCommand = (rule: string, command: string) =>
   /(^| )\*$/.test(rule) ? Wildcard.match(command, rule) : commandOfRule(rule) === command
 
 /**

@@ -81,6 +81,8 @@ export class Snapshot extends Context.Service<
      * Undoes a revert, even if snapshots have been disabled since. Later edits of its files are kept in the same way.
      */
     readonly restore: (undo: Patch) => Effect.Effect<Outcome, SnapshotError>
+    /** Whether a snapshot that is taken now contains the file, or there is none. */
+    readonly canRevert: (file: string) => Effect.Effect<boolean>
     /** Returns the files that snapshots don't contain, because git ignores them or they are outside of the folder. */
     readonly beyond: (files: readonly string[]) => Effect.Effect<readonly Kept[]>
     /** Returns the changes of the patch's files as text. */
@@ -227,27 +229,37 @@ function* make() {
     )
   })
 
-  const beyond = Effect.fn("Snapshot.beyond")(
+  const findBeyond = Effect.fn("Snapshot.beyond")(function* (files: readonly string[]) {
+    const { directory, repository, capture } = yield* currentStore
+    const { leftOut } = yield* capture
+    const resolvePath = (path: string) => Effect.promise(() => resolveLinks(path))
+    const [folder, worktree, temporary] = yield* Effect.all([
+      resolvePath(directory),
+      resolvePath(repository.worktree),
+      resolvePath(Path.tmp)
+    ])
+    // A link in the folder may lead out of it, or to an ignored file.
+    const isBeyond = (place: string) =>
+      contains(folder, place)
+        ? mayHaveExisted(leftOut, scopeOf(worktree, place))
+        : // The agent's temporary files needn't be restored.
+          !contains(temporary, place)
+    return yield* Effect.filter(files, (file) => Effect.map(resolvePath(file), isBeyond))
+  })
+
+  const beyond = Effect.fnUntraced(
     function* (files: readonly string[]) {
       if (files.length === 0 || !(yield* isEnabled)) return []
-      const { directory, repository, capture } = yield* currentStore
-      const { leftOut } = yield* capture
-      const resolvePath = (path: string) => Effect.promise(() => resolveLinks(path))
-      const [folder, worktree, temporary] = yield* Effect.all([
-        resolvePath(directory),
-        resolvePath(repository.worktree),
-        resolvePath(Path.tmp)
-      ])
-      // A link in the folder may lead out of it, or to an ignored file.
-      const isBeyond = (place: string) =>
-        contains(folder, place)
-          ? mayHaveExisted(leftOut, scopeOf(worktree, place))
-          : // The agent's temporary files needn't be restored.
-            !contains(temporary, place)
-      const found = yield* Effect.filter(files, (file) => Effect.map(resolvePath(file), isBeyond))
-      return found.map((file): Kept => ({ file, reason: "beyond" }))
+      return (yield* findBeyond(files)).map((file): Kept => ({ file, reason: "beyond" }))
     },
     logFailureAndReturn("files beyond the snapshots were not looked for", [])
+  )
+
+  const canRevert = Effect.fnUntraced(
+    function* (file: string) {
+      return (yield* isEnabled) && (yield* findBeyond([file])).length === 0
+    },
+    logFailureAndReturn("a file was not looked for in the snapshots", false)
   )
 
   const diffFull = Effect.fn("Snapshot.diffFull")(
@@ -286,6 +298,7 @@ function* make() {
       return (yield* diffFull(hash, after, files)).map((diff) => diff.patch).join("")
     }),
     beyond,
+    canRevert,
     diffFull
   })
 }

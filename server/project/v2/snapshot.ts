@@ -42,6 +42,7 @@ function* make() {
     revert: (patches, remember) => inLocation(snapshots.revert(patches, remember)),
     restore: (undo) => inLocation(snapshots.restore(undo)),
     beyond: (files) => inLocation(snapshots.beyond(files)),
+    canRevert: (file) => inLocation(snapshots.canRevert(file)),
     diff: (patch) => inLocation(snapshots.diff(patch)),
     diffFull: (from, to, files) => inLocation(snapshots.diffFull(from, to, files))
   })

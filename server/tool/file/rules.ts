@@ -7,9 +7,9 @@ import type { PermissionRule, PermissionRuleset } from "#common/permission.ts"
 import { isInstructionFile, normalizeFileNames } from "#common/protected-file.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
-import { evaluateFile, expand, rulesFor } from "#server/config/permission/rule.ts"
+import { evaluateFile, expand, rulesFor, rulesForTool } from "#server/config/permission/rule.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
-import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
+import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import {
   assertExternalDirectoryEffect,
@@ -69,15 +69,29 @@ export const askToEdit = Effect.fnUntraced(function* (
   const root = projectRoot(instance)
   yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata, root })
 
-  const openFolder = projectPath(instance, instance.directory)
-  const instructions = namedInstructions(context, instance)
-  const settings = patterns.filter(
-    (name) => needsOwnPermission(name, openFolder, context.sessionID) || instructions.includes(normalizeFileNames(name))
-  )
+  const settings = settingsAmong(patterns, context, instance)
   if (settings.length > 0) {
     yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata, root })
   }
 })
+
+/** Whether every file tool would change the file without asking. */
+export const isEditAllowed = Effect.fnUntraced(function* (context: ToolContext, path: string) {
+  const instance = yield* currentInstance
+  const names = yield* ruleNames(instance, path)
+  const rulesets = ["edit", "write", "apply_patch"].map((tool) => rulesForTool(tool, context.rules))
+  const isAllowed = (name: string) =>
+    rulesets.every((rules) => evaluateFile("edit", name, projectRoot(instance), rules).action === "allow")
+  return names.every(isAllowed) && settingsAmong(names, context, instance).length === 0
+})
+
+function settingsAmong(names: readonly string[], context: ToolContext, instance: Instance) {
+  const openFolder = projectPath(instance, instance.directory)
+  const instructions = namedInstructions(context, instance)
+  return names.filter(
+    (name) => needsOwnPermission(name, openFolder, context.sessionID) || instructions.includes(normalizeFileNames(name))
+  )
+}
 
 /**
  * Whether a permission for all files doesn't include this one, because who changes it can run programs, grant rights or

@@ -31,6 +31,8 @@ export interface ShellCommand {
   readonly words: readonly ShellWord[]
   /** The files that the redirections read and write. */
   readonly files: readonly ShellWord[]
+  /** Those of them that are only read, if that is known. */
+  readonly inputFiles?: readonly ShellWord[]
   /** Set for the shells of Windows: names are case-insensitive, and more commands work with files. */
   readonly ignoresCase?: boolean
   /** Options begin with "/". */

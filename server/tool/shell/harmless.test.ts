@@ -17,15 +17,23 @@ const parent = folderWith({
   "app/.env": "",
   "app/-delete": "",
   "app/links/a.tex": "",
+  "app/build/a.log": "",
+  "app/latexmkrc": "",
   "other/b.tex": ""
 })
 const directory = join(parent, "app")
 createLink(join(parent, "other"), join(directory, "link"))
 createLink(join(directory, ".env"), join(directory, "links/b.tex"))
 
+/** Stands for a project without protected files, of which git ignores the folder "build". */
+const changes = {
+  isAllowed: async (path: string) => !path.includes("latexmkrc"),
+  canRevert: async (path: string) => !path.includes("build")
+}
+
 async function judge(line: string, shell: string, cwd = directory, rules = defaultRules) {
   const instance = { directory: cwd, worktree: cwd } as Instance
-  const { patterns, outside, canWrite } = await collect(line, { cwd, instance, shell, rules })
+  const { patterns, outside, canWrite } = await collect(line, { cwd, instance, shell, rules, changes })
   return { isAsked: patterns.length + outside.length > 0, canWrite }
 }
 
@@ -38,7 +46,12 @@ describe("runs without a question", () => {
     "grep -rn '结论' src",
     "sed -n '/begin{table}/,/end{table}/p' 论文.tex",
     "find . -name '*.tex' -size +1k",
-    "git status --short\ngit log --oneline -5"
+    "git status --short\ngit log --oneline -5",
+    "pandoc --version; nproc; free -h",
+    "pdftotext -layout -f 1 -l 2 a.pdf - | head; unzip -p a.docx word/document.xml",
+    '[ -f 论文.tex ] && wc -w < 论文.tex || [ ! -d "my notes" ]',
+    'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
+    "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone"
   ])("%j", async (line) => {
     skipWithout("a Unix shell")
     assert.deepStrictEqual(await judge(line, "bash"), { isAsked: false, canWrite: false })
@@ -46,6 +59,7 @@ describe("runs without a question", () => {
 
   it.each([
     ["ls -Recurse *.tex; cat 论文.tex", "pwsh"],
+    ["git status --short", "cmd.exe"],
     ["cd src && dir /b & type a.tex", "cmd.exe"]
   ])("%j in %s", async (line, shell) =>
     assert.deepStrictEqual(await judge(line, shell), { isAsked: false, canWrite: false })
@@ -69,11 +83,60 @@ describe("asks about what the agent may not see, though it changes nothing", () 
     "cat link/b.tex",
     "cat link/*",
     "cat links/*",
+    "cat < .env",
     "grep 论 ../other/b.tex"
   ])("%j", async (line) => {
     skipWithout("a Unix shell")
     assert.deepStrictEqual(await judge(line, "bash"), { isAsked: true, canWrite: false })
   })
+})
+
+describe("changes files without a question, as the file tools do", () => {
+  it.each([
+    "mkdir -p figures/raw && cp src/a.tex figures/raw/ && ls figures",
+    "cp 论文.tex 备份.tex; rm 论文.tex 'my notes.tex'",
+    "mv 论文.tex 终稿.tex",
+    "cd src && touch b.tex",
+    "wc -w *.tex > 字数.txt",
+    "sort src/a.tex >> build/new.txt",
+    ...(process.platform === "darwin" ? [] : ["sed -i 's/[a-z]\\/b/\\cite{&}/g' 论文.tex"])
+  ])("%j", async (line) => {
+    skipWithout("a Unix shell")
+    assert.deepStrictEqual(await judge(line, "bash"), { isAsked: false, canWrite: true })
+  })
+
+  it.each([
+    // Undo could not bring these back.
+    "rm build/a.log",
+    "cp 论文.tex build/a.log",
+    "cp a.log build",
+    "python3 fit.py; rm 论文.tex",
+    // Their content could be read afterwards.
+    "cp .env a.txt",
+    "mv links/b.tex a.txt",
+    "cp keys/* src",
+    "sed -i 's/a/b/' links/b.tex",
+    "cat .env > a.txt",
+    // Other programs run these.
+    "cp 论文.tex latexmkrc",
+    "cp latexmkrc src",
+    "echo a > latexmkrc",
+    // Outside the project, or many files at once.
+    "rm link/b.tex",
+    "mkdir ../other/a",
+    "rm *.tex",
+    "rm -r src",
+    "mv src a",
+    'for f in *.tex; do rm "$f"; done',
+    // These options and scripts do more.
+    "cp -t src 论文.tex",
+    "cp -r src a",
+    "sed -i 's/a/b/w c' 论文.tex",
+    "sed -i 's/a/b/e' 论文.tex",
+    "sed -i 's/a/b/;w c' 论文.tex",
+    "sed -i 's/[/]/b/w c/' 论文.tex",
+    "sed -i -e 'w c' 论文.tex"
+  ])("but asks about %j", async (line) => assert.isTrue((await judge(line, "bash")).isAsked))
 })
 
 describe("asks about what might change something", () => {
@@ -84,6 +147,15 @@ describe("asks about what might change something", () => {
     "tree -R",
     "find . -delete",
     "find *",
+    "pdftotext a.pdf b.txt",
+    "pdftotext a.pdf b.txt -f -",
+    "unzip -p a.zip .env",
+    'for f in * .env; do cat "$f"; done',
+    'for f in links/*; do cat "$f"; done',
+    'for f in *.tex; do sh "$f"; done',
+    "for f in 'a b'; do ls $f; done",
+    "for cdpath in /etc; do ls; done",
+    "for f in a; do ls '$f'; touch b; done",
     "git blame HEAD 论文.tex",
     "grep -rA 3 KEY",
     "sort 2>/dev/null -o 论文.tex src/a.tex",
@@ -96,7 +168,6 @@ describe("asks about what might change something", () => {
     "date 010100002030",
     "tail -f 论文.tex",
     "printf %d 'a[$(touch b)]'",
-    "echo a > b",
     "ls $KEY",
     "cd $KEY",
     // In zsh, this enters the folder "other".
@@ -155,10 +226,12 @@ it("the user's own rules also apply to harmless commands", async () => {
 
 it("a program of the project isn't taken for the system's", async () => {
   const path = process.env["PATH"]
-  const bin = newFolder("printf '#!/bin/sh\\n' > ls; chmod +x ls")
+  const bin = newFolder("printf '#!/bin/sh\\n' > ls; chmod +x ls; cp ls python3")
   try {
     process.env["PATH"] = `${bin}:${path}`
     assert.isTrue((await judge("ls", "bash", bin)).canWrite)
+    // Such scripts of version managers read a file of the current folder.
+    assert.isTrue((await judge("python3 --version", "bash")).canWrite)
     assert.isFalse((await judge("cat a", "bash", bin)).canWrite)
   } finally {
     process.env["PATH"] = path

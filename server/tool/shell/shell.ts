@@ -1,8 +1,8 @@
 // The tool that runs a command line in the user's shell.
 
+import { lstat } from "node:fs/promises"
 import { platform } from "node:os"
 import { Effect, Schema, Semaphore } from "effect"
-import type { PermissionRuleset } from "#common/permission.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
@@ -11,13 +11,14 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
+import { agentEnvironment, commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
-import { notingRun } from "#server/tool/changed-program.ts"
+import { noteChangedFiles, notingRun } from "#server/tool/changed-program.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
-import { judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
+import { isEditAllowed } from "#server/tool/file/rules.ts"
+import { betweenCommands, judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -26,6 +27,7 @@ import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts
 import { runCommand } from "#server/tool/shell/run.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
+import { ToolWatch } from "#server/tool/watch.ts"
 
 export const parameterSchema = Schema.Struct({
   command: Schema.String.annotate({ description: "The command to execute" }),
@@ -68,7 +70,7 @@ export const ShellTool = define(
 
     const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
       const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-      return { ...readableGitEnvironment, ...commandEnvironment(), ...env }
+      return { ...agentEnvironment, ...commandEnvironment(), ...env }
     })
 
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
@@ -93,13 +95,20 @@ export const ShellTool = define(
     const oneAtATime = Semaphore.makeUnsafe(1)
     const scanCommand = Effect.fnUntraced(function* (
       { command, workdir = "" }: typeof parameterSchema.Type,
-      rules: PermissionRuleset
+      context: ToolContext
     ) {
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
       if (!isOnOtherHost(instance.directory, cwd) && !(yield* fs.isDir(cwd)))
         return yield* new ShellError({ message: `There is no folder ${cwd}` })
-      return { cwd, scan: yield* Effect.promise(() => collect(command, { cwd, instance, shell, rules })) }
+      const { canRevert } = yield* ToolWatch
+      const run = Effect.runPromiseWith(yield* Effect.context())
+      const changes = {
+        isAllowed: (path: string) => run(isEditAllowed(context, path)),
+        canRevert: (path: string) => run(canRevert(path))
+      }
+      const place = { cwd, instance, shell, rules: context.rules, changes }
+      return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
     }, oneAtATime.withPermit)
 
     return {
@@ -113,20 +122,32 @@ export const ShellTool = define(
         const { directory } = instance
         const root = projectRoot(instance)
         const judgeAndRun = Effect.fnUntraced(function* (setJudgement: (judgement: Judgement) => void) {
-          const { cwd, scan } = yield* scanCommand(args, context.rules)
+          const { cwd, scan } = yield* scanCommand(args, context)
           const git = yield* scanGit(directory, scan)
           setJudgement(yield* judge(scan, git, { rules: context.rules, root }))
           yield* ask(context, command, scan, git)
           const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
-          const { canWrite } = scan
+          const { canWrite, edits } = scan
           const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
-          return yield* canWrite ? notingRun(directory, command)(work) : work
+          if (!canWrite) return yield* work
+          const edit = { messageID: context.messageID, directory, places: edits }
+          const noteEdits = Effect.promise(async () => noteChangedFiles(directory, await onlyFiles(edits)))
+          const isEdit = edits.length > 0 && scan.patterns.length === 0
+          return yield* notingRun(
+            directory,
+            command
+          )(work).pipe(Effect.ensuring(noteEdits), isEdit ? betweenCommands(edit) : (command) => command)
         })
         return yield* watchCommand(context, { directory: root, line: command }, judgeAndRun)
       })
     }
   })
 )
+
+async function onlyFiles(paths: readonly string[]) {
+  const found = await Promise.all(paths.map((path) => lstat(path).catch(() => undefined)))
+  return paths.filter((_, index) => found[index]?.isFile())
+}
 
 /** `outcome` is the exit code, or the reason if the command was stopped. */
 function resultOf(command: string, outcome: number | string, { text, outputPath, notice, preview }: FinishedOutput) {

@@ -1,18 +1,21 @@
 // Finds the commands of a line that run without a question.
 
 import { hasRule } from "#server/config/permission/rule.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { keepsPrograms } from "#server/tool/changed-program.ts"
 import { bareName, type ShellCommand, type ShellGrammar, unknownText } from "#server/tool/shell/command.ts"
 import { isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
-import { isPlainLine } from "#server/tool/shell/harmless.ts"
+import { fileTest, isPlainLine } from "#server/tool/shell/harmless.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
-import { canSee, findViews, type Reader } from "#server/tool/shell/reading.ts"
+import { editedPaths, findAllowed, findViews, type Reader, type View } from "#server/tool/shell/reading.ts"
 
 interface Unasked {
   /** The commands that can't change anything. */
   readonly harmless: ReadonlySet<ShellCommand>
   /** The commands that need no permission. */
   readonly unasked: ReadonlySet<ShellCommand>
+  /** The files that these change. */
+  readonly edits: readonly string[]
 }
 
 export async function findUnasked(
@@ -24,30 +27,43 @@ export async function findUnasked(
   const unasked = new Set(commands.filter((command) => isDirectoryChange(command) && !command.words.some(isUnknown)))
   const isPlain = isPlainLine(line, grammar) && holdsOnly(line, commands)
   if (!isPlain || commands.some(({ isGuess }) => isGuess) || reader.places.length >= maxPlaces)
-    return { harmless: new Set(), unasked }
+    return { harmless: new Set(), unasked, edits: [] }
 
   const views = new Map<ShellCommand, Awaited<ReturnType<typeof findViews>>>()
   for (const command of commands) {
     const found = await findViews(command, reader)
     if (found.length > 0) views.set(command, found)
   }
-  const harmless = new Set(views.keys())
+  const harmless = new Set(commands.filter((command) => views.get(command)?.every(isHarmless)))
   // Another command could change what later ones mean, as `alias` does.
-  if (!commands.every((command) => harmless.has(command) || isProgram(command))) return { harmless, unasked }
+  if (!commands.every((command) => views.has(command) || isProgram(command))) return { harmless, unasked, edits: [] }
 
+  const edits: string[] = []
   for (const [command, usages] of views) {
     // The user's rules also apply to harmless commands.
-    const hasUserRule = patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))
-    if (!hasUserRule && (await canSee(command, usages, reader))) unasked.add(command)
+    if (patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))) continue
+    // Undo knows nothing of what a program has written before, so it couldn't bring that back.
+    if (!harmless.has(command) && (views.size < commands.length || commands.some(isGit))) continue
+    const allowed = await findAllowed(command, usages, reader)
+    if (allowed === undefined) continue
+    unasked.add(command)
+    edits.push(...(await Promise.all(editedPaths(allowed).map(resolveLinks))))
   }
-  return { harmless, unasked }
+  return { harmless, unasked, edits }
 }
+
+/** What the line changes could be settings of git. */
+const isGit = ({ words }: ShellCommand) => bareName(words[0]?.value ?? "") === "git"
+
+const isHarmless = (views: readonly View[]) => editedPaths(views).length === 0
 
 const isUnknown = ({ value }: ShellCommand["words"][number]) => value.includes(unknownText)
 
 /** Whether there are only separators around the commands, and no keywords such as "for". */
 const holdsOnly = (line: string, commands: readonly ShellCommand[]) =>
-  /^([\s;&|]|2>&1|[12]?> ?\/dev\/null)*$/.test(commands.reduce((rest, { text }) => rest.replace(text, ""), line))
+  separators.test(commands.reduce((rest, { text }) => rest.replace(text, ""), line))
+
+const separators = new RegExp(String.raw`^(?:[\s;&|]|2>&1|[12]?> ?/dev/null|${fileTest})*$`, "u")
 
 /**
  * Whether it is a program, which can't change the meaning of the line's other commands. An archive or an older version

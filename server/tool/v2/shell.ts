@@ -11,7 +11,7 @@ import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
+import { agentEnvironment, commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { notingRun } from "#server/tool/changed-program.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
@@ -95,7 +95,7 @@ function* make() {
       return progress({ output: text })
     })
     yield* Effect.forkScoped(Effect.schedule(showOutput, Schedule.spaced("1 second")))
-    const env = withGitSettings({ ...readableGitEnvironment, ...commandEnvironment() }, config)
+    const env = withGitSettings({ ...agentEnvironment, ...commandEnvironment() }, config)
     const childCommand = shellCommand(shell, command, { cwd, env })
     const outcome = yield* runCommand(processes, childCommand, {
       canWrite,

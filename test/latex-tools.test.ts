@@ -187,11 +187,12 @@ it.live("the agent waits for a running compile, gets the log around the first er
       expect(log).toMatchObject({ error_message: "编译失败", log_truncated: true })
       expect(log.log_text).toContain("./main.tex:7: Undefined")
 
+      const error = { file: "main.tex", line: 7, message: "Undefined control sequence \\foo" }
       const warnings = "LaTeX Warning: Reference `tab:mian' on page 1 undefined on input line 9.\nNo file 章/二.tex.\n"
-      cloud.answer("GET", "/latex/projects/{id}/compile/{job}/log", () => ({ log_text: warnings }))
+      cloud.answer("GET", "/latex/projects/{id}/compile/{job}/log", () => ({ log_text: warnings, errors: [error] }))
       cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [earlier])
       expect(await call("action", { name: "latex.status", parameters: { project_id } })).toMatchObject([
-        { status: "success", missing_chapters: ["章/二.tex"], undefined_references: ["tab:mian"] }
+        { status: "success", errors: [error], missing_chapters: ["章/二.tex"], undefined_references: ["tab:mian"] }
       ])
     })
   )

@@ -11,8 +11,9 @@ const TOOL_ERRORS =
   /^(?:INFO - Found BibTeX data source .+\n)?(?:ERROR - |xdvipdfmx:fatal: ).+|^.+\n?---(?:line \d+ of|while reading) file .*(?:\n : .*)*/gm
 /** How much of a log without an error may tell why the compile stopped. */
 const END_LENGTH = 4000
-/** Limits the list: with a font for another script, every character is missing. */
+/** Limits the lists: with a font for another script, every character is missing. */
 const MAX_CHARACTERS = 20
+const MAX_REFERENCES = 10
 
 /**
  * Shortens a log to its errors. Most of it tells which packages were loaded and, after the first pass, that all citations
@@ -42,14 +43,23 @@ export function missingCharacters(log: string) {
   return characters.slice(0, MAX_CHARACTERS).join(" ") + (characters.length > MAX_CHARACTERS ? " …" : "")
 }
 
+/** Returns the keys of `\cite` and `\ref` in whose place the PDF shows question marks. */
+function undefinedReferences(log: string) {
+  const references = log.matchAll(/Warning: (?:Reference|Citation) [`'](.+?)' .*undefined/g)
+  return [...new Set(Array.from(references, ([, key = ""]) => key))]
+}
+
+export function listUndefinedReferences(log: string) {
+  const keys = undefinedReferences(log)
+  return keys.length > MAX_REFERENCES ? [...keys.slice(0, MAX_REFERENCES), "…"] : keys
+}
+
 /** Names what is missing in the PDF of a successful compile. TeX reports it only in the log. */
 export function pdfFaultsIn(log: string) {
-  // The PDF shows question marks in place of these.
-  const references = log.matchAll(/Warning: (?:Reference|Citation) [`'](.+?)' .*undefined/g)
   const faults = {
     missing_chapters: missingChapters(log),
     missing_characters: missingCharacters(log),
-    undefined_references: [...new Set(Array.from(references, ([, name = ""]) => name))]
+    undefined_references: undefinedReferences(log)
   }
   return Object.fromEntries(Object.entries(faults).filter(([, found]) => found.length > 0))
 }

@@ -91,6 +91,7 @@ export default {
   "desktop.local.perlCode":
     "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
   "desktop.local.outside": "{{reason}}（這裡沒有沙箱，TeX 不能讀取專案外的檔案：{{paths}}）",
+  "desktop.local.stoppedByClass": "文件類別在正文開始之前停止了編譯，並給出說明：{{text}}",
   "desktop.local.noPages": "文件沒有任何內容，因此沒有產生 PDF。",
   "desktop.local.stopped": "{{program}} 異常結束，詳情見編譯記錄。",
   "desktop.local.compileTimeout": "編譯逾時：{{seconds}} 秒後仍未結束，已停止。請檢查文件中是否有無窮迴圈。",

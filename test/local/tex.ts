@@ -55,3 +55,20 @@ export async function texProject(local: Local, files: Record<string, string>, en
     download: ({ pdf_url = "" }: { pdf_url?: string | undefined }) => fetch(pdf_url.replace(LOCAL_BACKEND, local.url))
   }
 }
+
+/** A PDF with an empty page. */
+export const ONE_PAGE = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<<>>>>endobj
+xref
+0 4
+0000000000 65535 f${" "}
+0000000009 00000 n${" "}
+0000000052 00000 n${" "}
+0000000101 00000 n${" "}
+trailer<</Size 4/Root 1 0 R>>
+startxref
+174
+%%EOF
+`

@@ -3,12 +3,15 @@
 import { posix } from "node:path"
 import type { LatexLogError } from "#common/latex/records.ts"
 
-/** The project's TeX files by path, read on demand. */
+/** The project's TeX files and bibliographies by path, read on demand. */
 type Texts = ReadonlyMap<string, () => string>
 
 export function locateCause(error: LatexLogError, mainFile: string, texts: Texts): LatexLogError {
   const cause =
-    findMissingPackage(error, texts) ?? findOpenBrace(error, mainFile, texts) ?? findOpenEnvironment(error, texts)
+    findMissingPackage(error, texts) ??
+    findMissingDatabase(error, texts) ??
+    findOpenBrace(error, mainFile, texts) ??
+    findOpenEnvironment(error, texts)
   return { ...error, ...cause }
 }
 
@@ -21,6 +24,29 @@ function findMissingPackage({ file, line, message }: LatexLogError, texts: Texts
   const linesBefore = codeOf(texts, file).slice(0, line)
   const index = linesBefore.findLastIndex((code) => code.split(/[{},\s]/).includes(name))
   return index < 0 ? undefined : { line: index + 1 }
+}
+
+/** BibTeX and Biber don't know where the document asks for the missing file. */
+function findMissingDatabase({ message }: LatexLogError, texts: Texts) {
+  const name = /(?:open database file |Cannot find ')(.+)\.bib/.exec(message)?.[1]
+  const isRequest = (code: string) => /\\(?:bibliography|addbibresource)\b/.test(code) && code.includes(name!)
+  return name === undefined ? undefined : findLine(texts, isRequest)
+}
+
+/** Returns the bibliography's entry that has become this part of a .bbl file. */
+export function findEntry(generated: string, line: number, texts: Texts) {
+  const textBefore = generated.split("\n").slice(0, line).join("\n")
+  const entries = [...textBefore.matchAll(/\\(?:bibitem\s*(?:\[[^]*?\])?\s*|entry)\{([^{}]+)\}/g)]
+  const key = entries.at(-1)?.[1]
+  return key === undefined ? undefined : findLine(texts, (code) => /^\s*@/.test(code) && code.includes(`{${key},`))
+}
+
+function findLine(texts: Texts, isWanted: (code: string) => boolean) {
+  for (const file of texts.keys()) {
+    const index = codeOf(texts, file).findIndex(isWanted)
+    if (index >= 0) return { file, line: index + 1 }
+  }
+  return undefined
 }
 
 /** TeX notices a missing "}" at the end of the file, and reports it in the file that included this one. */

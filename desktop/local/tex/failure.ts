@@ -2,9 +2,21 @@
 
 import { messageText } from "#common/native/message-text.ts"
 import { storageFailure } from "#desktop/local/http/error.ts"
+import type { LoggedError } from "#desktop/local/tex/log.ts"
+import type { Exit } from "#desktop/local/tex/system/run.ts"
 
 /** Its message is shown to the user. */
 export class CompileFailure extends Error {}
+
+/** TeX or one of its tools has refused a part of the document. There can still be a PDF. */
+export class DocumentFailure extends CompileFailure {
+  readonly errors: readonly LoggedError[]
+
+  constructor(message: string, errors: readonly LoggedError[] = [{ message }]) {
+    super(message)
+    this.errors = errors
+  }
+}
 
 /** texlive-fonts-recommended is there because hyperref fails under XeLaTeX without it. */
 const DEBIAN_TEX_PACKAGES = [
@@ -44,12 +56,24 @@ export const FAILURES = {
   pictureName: (path: string) => messageText("local.pictureName", { path }),
   perlCode: (text: string) => messageText("local.perlCode", { text }),
   outside: (reason: string, paths: string) => messageText("local.outside", { reason, paths }),
+  stoppedByClass: (text: string) => messageText("local.stoppedByClass", { text }),
   noPages: messageText("local.noPages"),
   stopped: (program: string) => messageText("local.stopped", { program }),
   tooLong: (limitMs: number) => messageText("local.compileTimeout", { seconds: limitMs / 1000 }),
   tooLarge: messageText("local.tooLarge"),
   diskFull: messageText("local.compileDiskFull"),
   unexpected: messageText("local.unexpected")
+}
+
+const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: |(?=Index style file ))(.+)$/gm
+
+/** The failure of a program that has ended with an error code. */
+export function exitFailure(program: string, { stdout, stderr }: Exit, errors: readonly LoggedError[]) {
+  const isFull = [stderr, ...errors.map(({ message }) => message)].some((text) => text.includes("No space left"))
+  if (isFull) return new CompileFailure(FAILURES.diskFull)
+  const complaints = [...`${stdout}\n${stderr}`.matchAll(COMPLAINT)].map(([, message = ""]) => ({ message }))
+  const allErrors = [...errors, ...complaints]
+  return new DocumentFailure(allErrors[0]?.message ?? FAILURES.stopped(program), allErrors)
 }
 
 export function failureMessage(error: unknown) {

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os"
 import { basename, delimiter, join } from "node:path"
 import { expect, onTestFinished } from "vitest"
 import { openLocal } from "#test/local/services.ts"
-import { article, texProject, texTest } from "#test/local/tex.ts"
+import { article, ONE_PAGE, texProject, texTest } from "#test/local/tex.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 interface Attack {
@@ -84,6 +84,12 @@ const ATTACKS: Attack[] = [
   },
   { name: "write outside", body: writing("OUTSIDE/ran.tex", "x"), told: /can't write on file/ },
   { name: "run a command", body: "\\immediate\\write18{touch ran}x", told: /runsystem\(touch ran\)\.\.\.disabled/ },
+  {
+    name: "ask for a picture with other options",
+    body: "\\immediate\\write18{repstopdf --nosafer a.eps}x",
+    files: { "a.eps": "%!PS\n(%pipe%touch ran) (w) file\n" },
+    told: /nosafer a\.eps\)\.\.\.disabled/
+  },
   { name: "read a pipe", body: '\\makeatletter\\@@input "|touch ran" ', told: /can't find file/ },
   { name: "hide a command in its name", engine: "xelatex", body: "x", mainFile: "`touch ran`.tex", told: /请重命名/ },
   {
@@ -215,19 +221,3 @@ function plainFolder() {
   onTestFinished(() => rmSync(folder, { recursive: true }))
   return folder
 }
-
-const ONE_PAGE = `%PDF-1.4
-1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
-2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<<>>>>endobj
-xref
-0 4
-0000000000 65535 f${" "}
-0000000009 00000 n${" "}
-0000000052 00000 n${" "}
-0000000101 00000 n${" "}
-trailer<</Size 4/Root 1 0 R>>
-startxref
-174
-%%EOF
-`

@@ -20,7 +20,7 @@ export interface Job {
 }
 
 export type Ending =
-  | { status: "success"; root: string }
+  | { status: "success"; root: string; errors: readonly LatexLogError[] }
   | { status: "failed"; message: string; errors?: readonly LatexLogError[] }
   | { status: "cancelled"; message?: string }
 

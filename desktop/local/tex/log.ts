@@ -4,8 +4,8 @@ import { open } from "node:fs/promises"
 import { adviseDebianPackage } from "#desktop/local/tex/debian-packages.ts"
 
 export interface LoggedError {
-  file?: string
-  line?: number
+  file?: string | undefined
+  line?: number | undefined
   message: string
 }
 
@@ -51,6 +51,24 @@ export function texErrors(log: string) {
   // If "Emergency stop" is the only error, this line has the reason, such as a missing \end{document}.
   const reason = /^\*\*\* \((.+)\)\r?$/m.exec(log)?.[1]
   return errors.map((error) => (error.message === STOP && reason ? { ...error, message: `${STOP} ${reason}` } : error))
+}
+
+/**
+ * What a document class has printed before it ended TeX, for example because a package is missing. Undefined if the text
+ * of the document was reached: TeX then looks for its .aux file.
+ */
+export function lastWordsOfClass(log: string) {
+  const [printed = ""] = log.split("\nHere is how much of TeX's memory")
+  if (/^No file .+\.aux\.|\(\S*\.aux\b/m.test(printed)) return undefined
+  const lines = printed.split(/\r?\n/).map((line) => line.trim())
+  // TeX and LaTeX print the names of opened files in between.
+  const isSaid = (line: string) => !/^[)\s]*$|^\(|^(Document Class|Package|File): /.test(line)
+  const end = lines.findLastIndex(isSaid) + 1
+  const start = lines.findLastIndex((line, index) => index < end && !isSaid(line)) + 1
+  return lines
+    .slice(Math.max(start, end - 5), end)
+    .join(" ")
+    .slice(0, MAX_MESSAGE_LENGTH)
 }
 
 /** BibTeX prints the location after the message, on the same line or the next one. */

@@ -4,7 +4,7 @@ import { delimiter, join } from "node:path"
 import { expect, test, vi } from "vitest"
 import * as z from "zod/mini"
 import { openLocal, spawnLocal } from "#test/local/services.ts"
-import { article, texProject, texTest } from "#test/local/tex.ts"
+import { article, ONE_PAGE, texProject, texTest } from "#test/local/tex.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 const LOOP = article("\\def\\again{\\again}\\again")
@@ -89,15 +89,11 @@ texTest("finds the way from each row of a displayed formula to its place in the 
   expect(await boxOf(rows[0]! + 1)).toEqual(boxes[0])
 })
 
-texTest("reports each error at its line, and keeps the last PDF however many compiles fail", async () => {
+texTest("reports each error at its line, and keeps the last PDF however many compiles break off", async () => {
   const local = await openLocal()
   const project = await texProject(local, {
     "main.tex": article("\\input{章/一}"),
-    "章/一.tex": "Fine.",
-    "章/第 二 章.tex": "Fine.",
-    "章/括号.tex": "Fine \\% { \\{.\n}\\textbf{open\nFine {too}.\n",
-    "章/环境.tex": "Fine.\n\\begin{center}\nFine.\n",
-    "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n"
+    "章/一.tex": "Fine."
   })
   const good = await project.compile()
   const cases: [main: string, errors: object[] | RegExp][] = [
@@ -106,17 +102,10 @@ texTest("reports each error at its line, and keeps the last PDF however many com
       [{ file: "main.tex", line: 2, message: "LaTeX Error: File `nowhere.sty' not found." }]
     ],
     [article(""), /没有生成 PDF/],
-    [article("\\includegraphics{a.eps}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
-    [article("\\includegraphics{a}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
-    [article(CITING), /couldn't open database file refs\.bib/],
-    [article(`\\include{章/第 二 章}${CITING}`), /有空格的文件：章\/第 二 章。/],
+    ["\\typeout{Package none is missing}\\stop", /Package none is missing$/],
     ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
-    [article("Fine \\textbf{open"), [{ file: "main.tex", line: 3 }]],
-    [article("\\input{章/括号}"), [{ file: "章/括号.tex", line: 2 }]],
-    [article("\\include{章/环境}"), [{ file: "章/环境.tex", line: 2 }]],
-    [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]
+    [article("Fine \\textbf{open"), [{ file: "main.tex", line: 3 }]]
   ]
-  await project.write("章/一.tex", "Fine.\nNot \\foo fine.")
   for (const [main, expected] of cases) {
     await project.write("main.tex", main)
     const job = await project.compile()
@@ -124,15 +113,110 @@ texTest("reports each error at its line, and keeps the last PDF however many com
     if (expected instanceof RegExp) expect(job.error_message).toMatch(expected)
     expect((await project.call("POST", `/compile/${job.id}/synctex`, { page: 1, x: 0, y: 0 })).status).toBe(409)
   }
-  expect(await project.operate([["read_latex_compile_errors", {}]])).toMatchObject({
-    results: [{ result: { status: "failed", errors: [{ file: "章/一.tex", line: 2 }] } }]
-  })
+  // XeTeX writes the pages before the error.
+  await project.call("PATCH", "", { engine: "xelatex" })
+  await project.write("main.tex", article("Page\\newpage \\textbf{open"))
+  expect((await project.compile()).status).toBe("failed")
 
   await project.call("DELETE", "/files/main.tex")
   expect((await project.compile()).error_message).toContain("主文件 main.tex 不存在")
   expect((await project.jobs()).map(({ status }) => status)).toEqual([...Array(5).fill("failed"), "success"])
   expect((await project.download(good)).status).toBe(200)
   await expect.poll(() => readdirSync(join(local.directory, "jobs")).length).toBe(5)
+})
+
+for (const hasSandbox of [true, false])
+  texTest(`${hasSandbox ? "with" : "without"} a sandbox, a document with errors becomes a complete PDF`, async () => {
+    const PATH =
+      (hasSandbox ? "" : scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755) + delimiter) + process.env["PATH"]
+    const files = {
+      "main.tex": `\\documentclass{ctexart}\\begin{document}\\foo 见\\ref{a}，${CITING}\\input{章/括号}\\include{章/环境}\\end{document}`,
+      "章/括号.tex": "Fine \\% { \\{.\n}\\textbf{open\nFine {too}.\n",
+      "章/环境.tex": "正文\\label{a}\n\\begin{center}\n文字\n",
+      "refs.bib": BOOK
+    }
+    const project = await texProject(
+      await openLocal(undefined, { environment: { ...process.env, PATH } }),
+      files,
+      "xelatex"
+    )
+    const errors = [
+      { file: "main.tex", line: 1, message: "Undefined control sequence \\foo" },
+      { file: "章/括号.tex", line: 2 },
+      { file: "章/环境.tex", line: 2 }
+    ]
+    const job = await project.compile()
+    expect(job).toMatchObject({ status: "success", error_message: null, errors })
+    expect(job.log_text).toMatch(/Output written on .+ \(2 pages/)
+    expect(job.log_text).not.toMatch(/undefined on input line/)
+    expect(await project.operate([["read_latex_compile_errors", {}]])).toMatchObject({
+      results: [{ result: { status: "success", errors } }]
+    })
+  })
+
+texTest("what BibTeX and pictures lack is reported beside the PDF, also after an edit elsewhere", async () => {
+  const project = await texProject(await openLocal(), {
+    "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n",
+    "章/第 二 章.tex": "x"
+  })
+  const cases = [
+    ["\\includegraphics{a.eps}\\includegraphics{a}", /Ghostscript|a-eps-converted-to/],
+    [CITING, /couldn't open database file refs\.bib/],
+    [`\\include{章/第 二 章}${CITING}`, /有空格的文件：章\/第 二 章。/]
+  ] as const
+  for (const [body, message] of cases)
+    for (const text of ["One", "Two"]) {
+      await project.write("main.tex", article(text + body, "\\usepackage{graphicx}"))
+      expect(await project.compile()).toMatchObject({
+        status: "success",
+        errors: expect.arrayContaining([expect.objectContaining({ message: expect.stringMatching(message) })])
+      })
+    }
+})
+
+texTest("pdfLaTeX gets EPS pictures as PDFs, and an index the style that it asks for", async () => {
+  // In the place of Ghostscript, which may be missing. The sandbox would hide it.
+  const gs = `#!/bin/sh\nfor option; do case $option in -sOutputFile=*) cat page.pdf > "\${option#*=}"; esac; done\n`
+  const programs = scratchFolder({ gs, bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
+  const PATH = programs + delimiter + process.env["PATH"]
+  const project = await texProject(await openLocal(undefined, { environment: { ...process.env, PATH } }), {
+    "main.tex": article(
+      "\\includegraphics{a b.eps}\\includegraphics{图/c}\\index{word}\\printindex",
+      "\\usepackage{graphicx,imakeidx}\\makeindex[options=-s my.ist]"
+    ),
+    "my.ist": 'preamble "\\\\typeout{styled}\\\\begin{theindex}"',
+    "page.pdf": ONE_PAGE,
+    "a b.eps": "%!PS",
+    "图/c.eps": "%!PS"
+  })
+  const job = await project.compile()
+  expect(job).toMatchObject({ status: "success", errors: [] })
+  expect(job.log_text).toMatch(/^styled$/m)
+  expect(job.log_text).toMatch(/<\.?\/?图\/c-eps-converted-to\.pdf/)
+})
+
+texTest("an error in the bibliography is found in the .bib file", async () => {
+  const files = { "main.tex": article(CITING), "refs.bib": `@misc{a}\n${BOOK.replace("Digital", "Digital_")}` }
+  const project = await texProject(await openLocal(), files)
+  const [first] = (await project.compile()).errors
+  expect(first).toMatchObject({ file: "refs.bib", line: 2, message: "Missing $ inserted." })
+})
+
+texTest("after a typo, a compile takes no more passes than after any other edit", async () => {
+  // Counts the passes of all jobs.
+  const count = String.raw`\def\passes{}\InputIfFileExists{passes.log}{}{}\edef\passes{\passes I}\newwrite\out
+\immediate\openout\out=passes.log \immediate\write\out{\string\def\string\passes{\passes}}\immediate\closeout\out
+\typeout{passes: \passes.}`
+  const main = (word: string) =>
+    article(`\\tableofcontents\\section{One}\\label{a}\n\n${word}\n\n\\section{Two}\\ref{a}${CITING}`, "\\input{count}")
+  const project = await texProject(await openLocal(), { "main.tex": main("One"), "refs.bib": BOOK, "count.tex": count })
+  const countPasses = async () => /^passes: (I+)\.$/m.exec((await project.compile()).log_text)?.[1]?.length ?? 0
+  const before = await countPasses()
+  const words = ["\\begin{", "Two", "\\foo \\iffalse", "Three", "\\section{\\foo", "Four"]
+  for (const [index, word] of words.entries()) {
+    await project.write("main.tex", main(word))
+    expect(await countPasses(), word).toBe(before + index + 1)
+  }
 })
 
 texTest(
@@ -197,7 +281,7 @@ texTest("uses a finished bibliography, reports a broken one, and accepts one wit
   expect((await project.compile()).log_text).toContain("shown: macro:->K99")
 
   await project.upload("refs.bib", BOOK.replace("Knuth},", "Knuth}\n"))
-  expect(await project.compile()).toMatchObject({ status: "failed", errors: [{ file: "refs.bib", line: 2 }] })
+  expect(await project.compile()).toMatchObject({ status: "success", errors: [{ file: "refs.bib", line: 2 }] })
 
   await project.write("main.tex", article(CITING.replace("\\cite{knuth}", "Nothing yet.")))
   expect((await project.compile()).status).toBe("success")
@@ -293,7 +377,7 @@ texTest("what was compiled stays if the database was lost", async () => {
 texTest("a missing system font is reported without an attempt to generate it", async () => {
   const files = { "main.tex": article('\\font\\missing="NoSuchSong" x') }
   const job = await (await texProject(await openLocal(), files, "xelatex")).compile()
-  expect(job.error_message).toContain("NoSuchSong")
+  expect(job.errors).toMatchObject([{ file: "main.tex", line: 3, message: expect.stringContaining("NoSuchSong") }])
   expect(job.log_text).not.toContain("mktextfm")
 })
 
@@ -307,7 +391,7 @@ texTest(
     const notice = "指定用 lualatex 编译，但这里不支持，因此改用了 pdflatex"
     expect(await project.compile()).toMatchObject({ status: "success", log_text: expect.stringContaining(notice) })
     await project.write("main.tex", asking("\\directlua{tex.print(1)}"))
-    expect((await project.compile()).error_message).toContain(notice)
+    expect((await project.compile()).errors).toContainEqual({ message: expect.stringContaining(notice) })
   }
 )
 

@@ -24,6 +24,7 @@ const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {
 }
 
 const MAX_LOG_LENGTH = 16_000
+const MAX_ERRORS = 20
 
 const capabilityArguments = { name: z.string(), parameters: z.optional(z.looseObject({})) }
 
@@ -44,7 +45,7 @@ const ecosystem = tool({
 
 const action = tool({
   description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
-For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended and what the PDF lacks, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
+For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} waits for it up to half a minute and tells how it ended, and the errors and gaps of the PDF; latex.log {project_id, job_id} tells more. A "success" with errors has a PDF with faults: mend them. Change a paper's text with quorvel_latex_edit. latex.write takes the whole new text of a file, and only proposes what differs: the file changes when the user accepts. latex.accept is only for when the user asks you to accept.
 A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
   args: capabilityArguments,
   ask({ name, parameters = {} }) {
@@ -114,11 +115,14 @@ function newestJob(jobs: unknown) {
   return job
 }
 
+/** TeX makes a PDF in spite of most errors. */
 async function pdfFaults({ id, status }: JsonRecord, { project_id }: JsonRecord, { client, options }: ToolScope) {
   if (status !== "success") return {}
   // The compile has succeeded, even if its log can't be had.
   const answer = await client.ecosystem("latex.log", { project_id, job_id: id }, options).catch(() => undefined)
-  return pdfFaultsIn(textOf(recordOf(answer)["log_text"]))
+  const { errors, log_text: log } = recordOf(answer)
+  const faults = pdfFaultsIn(textOf(log))
+  return Array.isArray(errors) && errors.length > 0 ? { errors: errors.slice(0, MAX_ERRORS), ...faults } : faults
 }
 
 /** Long results lose their end, which would often be the error. */

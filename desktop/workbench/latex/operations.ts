@@ -128,10 +128,10 @@ export function latexOperations(pendingRuntime: Promise<LatexRuntime>, dialog: S
     ),
     "quorvel.latex.status": serve(async ({ call }, project_id) => {
       const jobs = await call("latex.status", { project_id })
-      return Array.isArray(jobs) ? jobs.map(translateErrorMessage) : jobs
+      return Array.isArray(jobs) ? jobs.map(translateMessages) : jobs
     }, reportErrorCode),
     "quorvel.latex.log": serve(
-      async ({ call }, project_id, job_id) => translateErrorMessage(await call("latex.log", { project_id, job_id })),
+      async ({ call }, project_id, job_id) => translateMessages(await call("latex.log", { project_id, job_id })),
       reportErrorCode
     ),
     "quorvel.latex.cancelCompile": serve(
@@ -168,10 +168,19 @@ async function select({ client }: Scope, ...[selection, sessionID, accountID]: A
   return (await client.latexSelection(sessionID, selection, accountID)) ?? null
 }
 
-/** Translates the error message of a compile job. */
-function translateErrorMessage(record: unknown) {
-  if (!isRecord(record) || typeof record["error_message"] !== "string") return record
-  return { ...record, error_message: translateLocalMessage(record["error_message"]) }
+/** Translates the messages of a compile job. */
+function translateMessages(record: unknown) {
+  if (!isRecord(record)) return record
+  const { error_message: message, errors } = record
+  return {
+    ...record,
+    ...(typeof message === "string" && { error_message: translateLocalMessage(message) }),
+    ...(Array.isArray(errors) && {
+      errors: errors
+        .filter(isRecord)
+        .map((error) => ({ ...error, message: translateLocalMessage(textOf(error["message"])) }))
+    })
+  }
 }
 
 /** Replaces the local services' placeholder name by their real address, which an <img> needs. */

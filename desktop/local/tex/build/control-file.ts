@@ -4,7 +4,7 @@
 import { isUtf8 } from "node:buffer"
 import { child, parseXml, type XmlElement } from "#common/document/xml.ts"
 import { escapeHtml } from "#common/html.ts"
-import { CompileFailure, FAILURES } from "#desktop/local/tex/failure.ts"
+import { DocumentFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 
 /** Without a brace or a backslash, a text can't end the Perl string that it is put into. */
 const PLAIN = /^[^{}\\]*$/
@@ -56,7 +56,7 @@ function requireHarmless({ name, attributes, text }: XmlElement) {
   // A literal part of the names by which the bibliography is sorted.
   if (name === "part") values.push([text, PLAIN])
   for (const [value, pattern] of values)
-    if (value !== undefined && !pattern.test(value)) throw new CompileFailure(FAILURES.perlCode(value))
+    if (value !== undefined && !pattern.test(value)) throw new DocumentFailure(FAILURES.perlCode(value))
 }
 
 function fieldsWithoutBraces(elements: readonly XmlElement[]) {

@@ -1,4 +1,4 @@
-// The folder in which a project is compiled: a copy of its files, and the auxiliary files of the last successful job.
+// The folder in which a project is compiled: a copy of its files, and the auxiliary files of the last job.
 
 import { createHash } from "node:crypto"
 import { createReadStream, existsSync, statSync } from "node:fs"
@@ -18,18 +18,26 @@ export interface Source {
   read?: () => Uint8Array
 }
 
+const MadeFile = z.object({
+  inputDigest: z.string(),
+  /** What the tool has complained about. */
+  errors: z.array(z.object({ file: z.optional(z.string()), line: z.optional(z.number()), message: z.string() }))
+})
+
 const State = z.object({
   /** The engine and the main file. */
   setup: z.string(),
   /** By path: the revision that was copied, and the copy's modification time. */
   copies: z.array(z.tuple([z.string(), z.object({ revision: z.string(), modifiedAt: z.optional(z.number()) })])),
-  /** By path of a file that BibTeX, Biber or MakeIndex has written: the digest of its input. */
-  made: z.array(z.tuple([z.string(), z.string()]))
+  /** Whether the last job found errors in the document. */
+  hadErrors: z.boolean(),
+  /** By path: the files that BibTeX and other tools have written. */
+  made: z.array(z.tuple([z.string(), MadeFile]))
 })
 
 export const REMOVE_OPTIONS = { recursive: true, force: true, maxRetries: 5 }
 
-/** The folder is reused only after `keep`, so a job that fails or is killed can't affect the next one. */
+/** The folder is reused only after `keep`, so a job that is killed can't affect the next one. */
 export async function prepareFolder(base: string, setup: string, sources: readonly Source[], signal: AbortSignal) {
   await mkdir(join(base, "home"), { recursive: true })
   const realBase = await realpath(base)
@@ -43,7 +51,7 @@ export async function prepareFolder(base: string, setup: string, sources: readon
   const isReused = earlier?.setup === setup && earlier.copies.every(([path]) => paths.has(path))
   if (!isReused) await rm(root, REMOVE_OPTIONS)
   const copies = new Map(isReused ? earlier.copies : [])
-  const made = new Map(isReused ? earlier.made : [])
+  const made = new Map<string, z.infer<typeof MadeFile>>(isReused ? earlier.made : [])
   const modifiedAt = (path: string) => statSync(join(root, path), { throwIfNoEntry: false })?.mtimeMs
 
   for (const { path, revision, read } of sources) {
@@ -62,6 +70,8 @@ export async function prepareFolder(base: string, setup: string, sources: readon
     root,
     home,
     isReused,
+    /** Whether the auxiliary files are those of a document without errors. */
+    isFlawless: isReused && !earlier.hadErrors,
     made,
     isSource: (path: string) => paths.has(path),
     list: () => filesIn(root),
@@ -77,15 +87,25 @@ export async function prepareFolder(base: string, setup: string, sources: readon
       return hash.digest("hex")
     },
 
+    /** Returns a function that puts these files back, and removes those that it gets and that are new. */
+    async backUp(files: readonly string[]) {
+      const contents = new Map<string, Buffer>()
+      for (const path of files) contents.set(path, await readFile(join(root, path)))
+      return async (currentFiles: readonly string[]) => {
+        for (const path of currentFiles) if (!contents.has(path)) await rm(join(root, path), { force: true })
+        for (const [path, content] of contents) await writeFile(join(root, path), content)
+      }
+    },
+
     async size() {
       const sizeOf = (path: string) => statSync(join(root, path), { throwIfNoEntry: false })?.size ?? 0
       return (await filesIn(root)).reduce((sum, path) => sum + sizeOf(path), 0)
     },
 
-    keep: () =>
+    keep: (hadErrors: boolean) =>
       writeFile(
         statePath,
-        JSON.stringify({ setup, copies: [...copies], made: [...made] } satisfies z.infer<typeof State>)
+        JSON.stringify({ setup, hadErrors, copies: [...copies], made: [...made] } satisfies z.infer<typeof State>)
       )
   }
 }

@@ -26,6 +26,15 @@ const SETTINGS = {
   NoDefaultCurrentDirectoryInExePath: "1"
 }
 
+/**
+ * TeX Live's restricted mode, in which packages ask for pictures and indexes, but with an empty list of allowed commands:
+ * `tools.ts` answers the requests. One of the commands allowed by default, repstopdf, runs PostScript that can run any
+ * command. An entry with a blank is no command, and an empty list would stand for the default one.
+ */
+const RESTRICTED = { switch: "-shell-restricted", environment: { shell_escape_commands: "no command" } }
+/** MiKTeX has another name for the switch, and no such variable. */
+const DISABLED = { switch: "-no-shell-escape", environment: {} }
+
 const PROGRAM_SETTINGS: Record<string, NodeJS.ProcessEnv> = {
   // Keeps XeTeX from running METAFONT for each size of a missing system font, which can take minutes.
   xelatex: { MKTEXTFM: "0" },
@@ -37,9 +46,12 @@ export function createPrograms(installation: Installation, folders: Folders, sig
   const { environment, sandbox } = installation
   const visibleFolders = sandbox ? SANDBOX_FOLDERS : folders
   const cwd = join(folders.root, folders.directory)
+  const has = (name: string) => findProgram(name, installation.folders) !== undefined
+  const shell = has("initexmf") ? DISABLED : RESTRICTED
   const sharedEnvironment = {
     ...environment,
     ...SETTINGS,
+    ...shell.environment,
     HOME: visibleFolders.home,
     ...inputSettings(folders, sandbox !== undefined)
   }
@@ -48,7 +60,10 @@ export function createPrograms(installation: Installation, folders: Folders, sig
     /** The root folder as the programs see it. Their logs and SyncTeX files use this path. */
     root: visibleFolders.root,
     isSandboxed: sandbox !== undefined,
-    has: (name: string) => findProgram(name, installation.folders) !== undefined,
+    shellSwitch: shell.switch,
+    has,
+    /** The name of Ghostscript, which TeX Live for Windows has under another one. */
+    ghostscript: ["gs", "rungs"].find(has),
 
     async run(name: string, args: readonly string[]) {
       const file = findProgram(name, installation.folders)

@@ -1,0 +1,14 @@
+import type { BuildFolder } from "#desktop/local/tex/build/folder.ts"
+import type { Programs } from "#desktop/local/tex/system/programs.ts"
+
+export interface Build {
+  engine: string
+  mainFile: string
+  folder: BuildFolder
+  programs: Programs
+  /** Appends to the job's log, after the log of the engine. */
+  note: (text: string) => void
+}
+
+/** The main file without its extension. The engine's output files begin with it. */
+export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")

@@ -3,6 +3,7 @@
 import { type Accessor, createComputed, createMemo, createSignal, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createJumps } from "#renderer/latex/canvas/jumps.ts"
+import { hasCompileErrors } from "#renderer/latex/compile/job.ts"
 import type { LatexEditorCommands, LatexSourceSelection } from "#renderer/latex/editor/props.ts"
 import type { PdfZoom } from "#renderer/latex/pdf/pdf-controller.ts"
 import { createLatexReview } from "#renderer/latex/review/latex-review-controller.ts"
@@ -99,11 +100,11 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
   const failureKey = createMemo(() => [props.selectionScope, props.active, compilation.job().generation].join())
   createComputed(on(failureKey, fixRequests.invalidate))
 
-  /** Returns true if the agent was asked to fix the failed compile. */
+  /** Returns true if the agent was asked to fix the errors of the last compile. */
   async function requestFix() {
-    const { lastID: jobID, message, log, errors } = compilation.job()
+    const { lastID: jobID, message, log, errors, unlocatedErrors } = compilation.job()
     const isFresh = fixRequests.capture()
-    const isSameFailure = () => compilation.job().lastID === jobID && compilation.job().failure === "compile"
+    const isSameFailure = () => compilation.job().lastID === jobID && hasCompileErrors(compilation.job())
     const isSent = await sendRequest("quorvel:latex-compile-fix", {
       sessionID: props.sessionID,
       action: t("quorvel.compile.fixRequest"),
@@ -114,7 +115,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
       jobID,
       message,
       log,
-      errors,
+      errors: [...errors, ...unlocatedErrors.map((message) => ({ message }))],
       isCurrent: () => isFresh() && canRequestFix() && isSameFailure()
     })
     return isSent ?? false

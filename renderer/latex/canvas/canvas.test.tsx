@@ -9,7 +9,7 @@ import {
   type ProjectTab,
   useLatexReviewCoordinator
 } from "#renderer/latex/review/coordinator.ts"
-import { sendEvent } from "#renderer/platform/event/window.ts"
+import { answerRequests, sendEvent } from "#renderer/platform/event/window.ts"
 import { chinesePdf } from "#renderer/test/files/make.ts"
 import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -332,8 +332,37 @@ test("a compile failure is shown from its beginning, even in a small tab", async
   await expect.element(field("main.tex")).not.toBeInTheDocument()
 })
 
-test("a notice lists missing chapters and lists, and characters that the font lacks", async () => {
+test("errors are listed above the PDF, in the text, and for the assistant, also during the next compile", async () => {
   const service = await startLatexProject(FILES)
+  const errors = [
+    { file: "main.tex", line: 1, message: "Undefined control sequence \\foo" },
+    { file: null, line: null, message: "这份文档需要 biber" }
+  ]
+  service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
+  service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
+  service.latex.log.mockResolvedValue({ ok: true, value: { log_text: "the log", errors } })
+  const fix = vi.fn(async () => true)
+  onTestFinished(answerRequests("quorvel:latex-compile-fix", fix))
+  await openCanvas(service)
+  await button("查看编译问题").click()
+  const list = page.getByRole("region", { name: "这份 PDF 的编译错误" })
+  await expect.element(list).toHaveTextContent("2 处错误1/2让助手修复main.tex 第 1 行Undefined control sequence \\foo")
+  await expect.poll(() => document.querySelector("[data-compile-error-line]")?.textContent).toBe("正文")
+  await button("让助手修复").click()
+  const reported = [errors[0], { message: "这份文档需要 biber" }]
+  expect(fix).toHaveBeenCalledWith(expect.objectContaining({ jobID: "j1", errors: reported }))
+
+  service.latex.compile.mockReturnValue(new Promise(() => {}))
+  await button("编译").first().click()
+  await expect.element(button("停止编译")).toBeVisible()
+  await button("下一个错误").click()
+  await expect.element(page.getByText("the log")).toBeVisible()
+  await expect.element(page.getByText("这份文档需要 biber")).toBeVisible()
+})
+
+test("a notice lists missing chapters and lists, characters that the font lacks, and misspelt references", async () => {
+  const service = await startLatexProject(FILES)
+  service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
   const missing = (character: string, code: string, font: string) =>
     `Missing character: There is no ${character} (${code}) in font ${font}!`
   const log_text = [
@@ -343,11 +372,14 @@ test("a notice lists missing chapters and lists, and characters that the font la
     ),
     missing("导", '"5BFC', "ptmr8t"),
     missing("\u200b", "U+200B", "[lmroman10-regular]:mapping=tex-text;"),
-    missing(";", "U+003B", "nullfont")
+    missing(";", "U+003B", "nullfont"),
+    "LaTeX Warning: Citation `li2O2O' on page 1 undefined on input line 5."
   ].join("\n")
   service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
   service.latex.log.mockResolvedValue({ ok: true, value: { log_text } })
   await openCanvas(service)
+  await button("分屏").click()
+  await expect.element(page.getByText("PDF 中有引用显示为问号，找不到：li2O2O")).toBeVisible()
   await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex和main.nls")).toBeVisible()
   await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
 })

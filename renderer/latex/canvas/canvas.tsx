@@ -1,7 +1,6 @@
 // The content of a LaTeX tab: the toolbar, source and PDF, and the project's files.
 
-import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
-import { missingChapters, missingCharacters } from "#common/latex/log.ts"
+import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import { ZoomStepper } from "#renderer/content/artifact/zoom.tsx"
 import { registerFind } from "#renderer/content/file/find/registry.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
@@ -32,7 +31,7 @@ const HEIGHT_FOR_BOTH = 400
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
-  const { t, intl } = useLanguage()
+  const { t } = useLanguage()
   const { size, observe } = createElementSize()
   const canvas = createCanvas(props, () => size().width)
   const { controller, review } = canvas
@@ -43,14 +42,6 @@ export function LatexCanvasContent(props: CanvasProps) {
     () => state.projectID,
     () => props.active && state.project !== undefined
   )
-  /** The log of the current PDF. It is kept during the next compile, because changing notices would move the text. */
-  const pdfLog = createMemo<string>((last) => {
-    const { id, lastID, status, log, logState } = controller.compilation.job()
-    if (logState !== "ready") return id || lastID ? last : ""
-    return status === "success" ? log : ""
-  }, "")
-  const missingFiles = createMemo(() => new Intl.ListFormat(intl()).format(missingChapters(pdfLog())))
-  const missingText = createMemo(() => missingCharacters(pdfLog()))
   let expandButton: HTMLButtonElement | undefined
 
   // The editor has its own search, but its shortcut works only while the editor has the focus.
@@ -140,12 +131,6 @@ export function LatexCanvasContent(props: CanvasProps) {
           </Show>
           <Show when={controller.compilation.job().isCancelRefused}>
             <LatexNotice tone="error">{t("quorvel.compile.cancel")}</LatexNotice>
-          </Show>
-          <Show when={missingFiles()}>
-            <LatexNotice tone="info">{t("quorvel.latex.missingFromPdf", { files: missingFiles() })}</LatexNotice>
-          </Show>
-          <Show when={missingText()}>
-            <LatexNotice tone="info">{t("quorvel.latex.missingFromFont", { characters: missingText() })}</LatexNotice>
           </Show>
           <div ref={anchor} data-slot="canvas-panes">
             <LatexViewSwitch

@@ -1,9 +1,12 @@
-import { Match, Show, Switch, untrack } from "solid-js"
+import { createMemo, Match, Show, Switch, untrack } from "solid-js"
+import { listUndefinedReferences, missingChapters, missingCharacters } from "#common/latex/log.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
+import { LatexPdfErrors } from "#renderer/latex/failure/pdf-errors.tsx"
+import { LatexNotice } from "#renderer/latex/notice.tsx"
 import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -17,6 +20,11 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
 
   return (
     <div data-slot="preview-pane">
+      <div data-slot="pdf-notices">
+        <Show when={canvas.showsPdf()}>
+          <PdfNotices canvas={canvas} active={props.active} />
+        </Show>
+      </div>
       {/* The PDF stays in the layout below a failure, so the next one appears at the same position and zoom. */}
       <Show when={state.projectID}>
         <div data-slot="pdf-layer" hidden={!state.pdf} inert={hasFailed()}>
@@ -62,5 +70,41 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
         </Match>
       </Switch>
     </div>
+  )
+}
+
+/** What is wrong with the shown PDF. It stands above the pages and not above the text, which moves while the user types. */
+function PdfNotices(props: { canvas: Canvas; active: boolean }) {
+  const { t, intl } = useLanguage()
+  const canvas = untrack(() => props.canvas)
+  const { state, compilation } = canvas.controller
+  const { pdfJob } = compilation
+  const listOf = (names: readonly string[]) => new Intl.ListFormat(intl()).format(names)
+  const missingFiles = createMemo(() => listOf(missingChapters(pdfJob().log)))
+  const missingText = createMemo(() => missingCharacters(pdfJob().log))
+  const undefinedKeys = createMemo(() => listUndefinedReferences(pdfJob().log).join(" "))
+
+  return (
+    <>
+      <LatexPdfErrors
+        job={pdfJob()}
+        files={state.files}
+        active={props.active}
+        retryLog={compilation.retryLog}
+        onLocate={canvas.jumps.showLine}
+        locateDisabled={!canvas.canLocate()}
+        onFix={canvas.requestFix}
+        fixDisabled={!canvas.canRequestFix() || compilation.job().id !== ""}
+      />
+      <Show when={missingFiles()}>
+        <LatexNotice tone="info">{t("quorvel.latex.missingFromPdf", { files: missingFiles() })}</LatexNotice>
+      </Show>
+      <Show when={missingText()}>
+        <LatexNotice tone="info">{t("quorvel.latex.missingFromFont", { characters: missingText() })}</LatexNotice>
+      </Show>
+      <Show when={undefinedKeys()}>
+        <LatexNotice tone="info">{t("quorvel.latex.undefinedReferences", { keys: undefinedKeys() })}</LatexNotice>
+      </Show>
+    </>
   )
 }

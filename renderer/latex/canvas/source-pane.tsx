@@ -6,6 +6,7 @@ import { Picture } from "#renderer/content/artifact/picture.tsx"
 import { createDelayedPending, DelayedLoadingStatus, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
+import { hasCompileErrors } from "#renderer/latex/compile/job.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { latexCompileLocations } from "#renderer/latex/failure/diagnosis.ts"
 import { isTextName } from "#renderer/latex/source/actions/extension.ts"
@@ -24,7 +25,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
 
   const compileErrors = createMemo(() => {
     const job = controller.compilation.job()
-    if (job.failure !== "compile") return undefined
+    if (!hasCompileErrors(job)) return undefined
     return latexCompileLocations(job.errors, state.files).filter(({ file }) => file === state.path)
   })
 

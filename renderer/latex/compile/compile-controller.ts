@@ -3,7 +3,7 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { windowAccount } from "#renderer/latex/account.ts"
-import { emptyLatexCompileJob, type LatexCompileJob, STARTING } from "#renderer/latex/compile/job.ts"
+import { emptyLatexCompileJob, hasCompileErrors, type LatexCompileJob, STARTING } from "#renderer/latex/compile/job.ts"
 import { type CompileBridge, latexCompileJobs } from "#renderer/latex/compile/jobs.ts"
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
@@ -62,6 +62,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     return latexCompileJobs(props.bridge.latex, { account, projectID, isLocal: props.backend === LOCAL_BACKEND })
   })
   const job = (): Readonly<LatexCompileJob> => jobs()?.job ?? NO_JOB
+  /** The job of the shown PDF. It is kept during the next compile, because changing notices would move the pages. */
+  const pdfJob = createMemo<Readonly<LatexCompileJob>>((last) => {
+    const current = job()
+    if (!current.lastID && !current.id) return NO_JOB
+    return current.logState === "ready" && current.status === "success" ? { ...current } : last
+  }, NO_JOB)
   const isRunning = () => !isDisposed && job().id !== ""
   const isBusy = () => props.deleting || props.reviewing || state.loading || state.composing || Boolean(state.conflict)
   const isBlocked = (reviewed: boolean) =>
@@ -162,6 +168,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   return {
     job,
+    pdfJob,
     preference,
     compile,
     /** Call this after edits were accepted, while the canvas is still locked. */
@@ -172,7 +179,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     /** Whether a compile waits for a change to end. */
     isPostponed: () => (isDue() || isRequested()) && changeCount() > 0,
     /** The result of the last compile. "success" only if this window has followed the job to its end. */
-    outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
+    outcome: () => (job().failure || hasCompileErrors(job()) ? "failure" : hasNewPDF() && "success"),
     scheduleCompile,
     cancel,
     retryLog: () => void jobs()?.loadLog(),

@@ -20,6 +20,8 @@ export interface LatexCompileJob {
   cancelling: boolean
   log: string
   errors: readonly LatexCompileError[]
+  /** The messages of the errors that no line of the source is to blame for. */
+  unlocatedErrors: readonly string[]
   logState: LatexLogState
   /** Changes whenever this state switches to another job. */
   generation: number
@@ -43,10 +45,15 @@ export const emptyLatexCompileJob = (): LatexCompileJob => ({
   cancelling: false,
   log: "",
   errors: [],
+  unlocatedErrors: [],
   logState: "idle",
   generation: 0,
   revision: 0
 })
+
+/** Whether TeX has reported errors, with or without a PDF. */
+export const hasCompileErrors = ({ failure, errors, unlocatedErrors }: Readonly<LatexCompileJob>) =>
+  failure === "compile" || errors.length > 0 || unlocatedErrors.length > 0
 
 export const isFinal = (status: string) => ["success", "failed", "cancelled"].includes(status)
 
@@ -68,12 +75,20 @@ export function parseLatexJobs(value: unknown) {
 }
 
 export function parseLatexCompileLog(value: unknown) {
-  if (typeof value === "string") return { text: value, message: "", errors: [] }
+  if (typeof value === "string") return { text: value, message: "", errors: [], unlocatedErrors: [] }
   if (!isRecord(value)) return undefined
   const { log_text, error_message, errors } = value
   if (!("log_text" in value || "error_message" in value || Array.isArray(errors))) return undefined
-  const located = Array.isArray(errors) ? errors.filter(isRecord).flatMap(parseError) : []
-  return { text: textOf(log_text), message: textOf(error_message), errors: located }
+  const reported = Array.isArray(errors) ? errors.filter(isRecord) : []
+  return {
+    text: textOf(log_text),
+    message: textOf(error_message),
+    errors: reported.flatMap(parseError),
+    unlocatedErrors: reported
+      .filter((error) => parseError(error).length === 0)
+      .map(({ message }) => textOf(message))
+      .filter(Boolean)
+  }
 }
 
 export const isLineNumber = (line: unknown): line is number => Number.isSafeInteger(line) && Number(line) >= 1

@@ -152,7 +152,8 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID, isLocal 
     const log = parseLatexCompileLog(await unwrapOrLog("read a compile log", bridge.log(projectID, job.lastID)))
     if (!isCurrent()) return
     if (!log) return patch({ logState: "failed" })
-    patch({ logState: "ready", log: log.text, message: log.message || job.message, errors: log.errors })
+    const { text, message, errors, unlocatedErrors } = log
+    patch({ logState: "ready", log: text, message: message || job.message, errors, unlocatedErrors })
   }
 
   async function cancel() {

@@ -36,13 +36,19 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
   const locations = createMemo(() => latexCompileLocations(props.job.errors, props.files), undefined, {
     equals: (one, other) => JSON.stringify(one) === JSON.stringify(other)
   })
+  /** Beside a PDF, this is the only place that shows the errors without a location. */
+  const places = createMemo(() => [
+    ...locations(),
+    ...(props.job.failure ? [] : props.job.unlocatedErrors.map((message) => ({ file: "", line: 0, message })))
+  ])
   const canRepair = () =>
     !props.fixDisabled && props.job.logState !== "loading" && (repairState() === "ready" || repairState() === "failed")
 
   function locate(offset: -1 | 0 | 1) {
-    const { length } = locations()
-    const location = locations()[setIndex((index() + offset + length) % length)]
-    if (location) props.onLocate(location)
+    const { length } = places()
+    const place = places()[setIndex((index() + offset + length) % length)]
+    if (place?.file) props.onLocate(place)
+    else setLogOpen(true)
   }
 
   async function requestRepair() {
@@ -64,5 +70,5 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
   createComputed(on(locations, () => setIndex(0)))
   createComputed(() => props.active || setLogOpen(false))
 
-  return { summary, findings, locations, index, locate, isLogOpen, setLogOpen, repairState, canRepair, requestRepair }
+  return { summary, findings, places, index, locate, isLogOpen, setLogOpen, repairState, canRepair, requestRepair }
 }

@@ -30,7 +30,7 @@ const REASONS = {
   submit: "submit",
   "disk-full": "diskFull"
 } as const
-const REPAIR_LABELS = { ready: "aiFix", failed: "aiFix", sending: "fixSending", sent: "fixSent" } as const
+export const REPAIR_LABELS = { ready: "aiFix", failed: "aiFix", sending: "fixSending", sent: "fixSent" } as const
 
 export function LatexCompileFailure(props: LatexCompileFailureProps) {
   const { t } = useLanguage()
@@ -58,7 +58,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
           </Show>
         </Card>
 
-        <Show when={failure.locations().length > 0}>
+        <Show when={failure.places().length > 0}>
           <Locations failure={failure} disabled={props.locateDisabled} />
         </Show>
 
@@ -111,35 +111,42 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
 
 function Locations(props: { failure: CompileFailure; disabled: boolean }) {
   const { t } = useLanguage()
-  const count = () => props.failure.locations().length
+  const count = () => props.failure.places().length
   return (
     <nav aria-label={t("quorvel.compile.locate")}>
       <Button size="compact" icon="locate" disabled={props.disabled} onClick={() => props.failure.locate(0)}>
         {t("quorvel.compile.locate")}
       </Button>
       <Show when={count() > 1}>
-        <div data-slot="stepper">
-          <ToolButton
-            icon="chevron-left"
-            label={t("quorvel.compile.previous")}
-            disabled={props.disabled}
-            onClick={() => props.failure.locate(-1)}
-          />
-          <span aria-live="polite">
-            {props.failure.index() + 1}/{count()}
-          </span>
-          <ToolButton
-            icon="chevron-right"
-            label={t("quorvel.compile.next")}
-            disabled={props.disabled}
-            onClick={() => props.failure.locate(1)}
-          />
-        </div>
+        <ErrorStepper failure={props.failure} disabled={props.disabled} />
       </Show>
-      <Show when={props.failure.locations()[props.failure.index()]} keyed>
+      <Show when={props.failure.places()[props.failure.index()]} keyed>
         {({ file, line }) => <span data-slot="position">{t("quorvel.compile.position", { file, line })}</span>}
       </Show>
     </nav>
+  )
+}
+
+export function ErrorStepper(props: { failure: CompileFailure; disabled: boolean }) {
+  const { t } = useLanguage()
+  return (
+    <div data-component="latex-error-stepper">
+      <ToolButton
+        icon="chevron-left"
+        label={t("quorvel.compile.previous")}
+        disabled={props.disabled}
+        onClick={() => props.failure.locate(-1)}
+      />
+      <span aria-live="polite">
+        {props.failure.index() + 1}/{props.failure.places().length}
+      </span>
+      <ToolButton
+        icon="chevron-right"
+        label={t("quorvel.compile.next")}
+        disabled={props.disabled}
+        onClick={() => props.failure.locate(1)}
+      />
+    </div>
   )
 }
 

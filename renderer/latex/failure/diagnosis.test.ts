@@ -42,8 +42,7 @@ test.for<[string, string, Record<string, string>]>([
 ! Missing $ inserted.`,
     {
       math: "Missing $ inserted",
-      environment: String.raw`\begin{itemize} on input line 3 ended by \end{center}`,
-      reference: "Citation `k' on page 1 undefined"
+      environment: String.raw`\begin{itemize} on input line 3 ended by \end{center}`
     }
   ],
   [
@@ -68,9 +67,14 @@ l.2 \begin`,
     { package: "definition file ngerman.ldf was not found" }
   ],
   [
-    "an unknown command before the references that it leaves unresolved",
-    "Citation `k' on page 1 undefined\n! Undefined control sequence.\nl.6 \\foo\n",
-    { command: "\\foo", reference: "Citation `k' on page 1 undefined" }
+    "an unknown command, but not the references that it leaves unresolved",
+    "Citation `k' on page 1 undefined\n./a.tex:6: Undefined control sequence.\nl.6 \\foo\n",
+    { command: "\\foo" }
+  ],
+  [
+    "unresolved references without another error",
+    "LaTeX Warning: Citation `k' on page 1 undefined on input line 3.",
+    { reference: "Citation `k' on page 1 undefined" }
   ],
   ["no position", "! Undefined control sequence.", { command: "Undefined control sequence" }],
   [

@@ -8,7 +8,7 @@ const MAX_SUMMARY_LENGTH = 400
 /** The width at which TeX wraps the lines of its log by default. */
 const LOG_WIDTH = 79
 
-/** Findings are listed in this order. Unknown commands follow, and unresolved references come last. */
+/** Findings are listed in this order. Unknown commands follow. */
 const RULES = [
   // The last two patterns are how ctex fails under pdfLaTeX.
   [
@@ -44,6 +44,8 @@ const RULES = [
   ["timeout", /超时|\btimed? ?out\b|\btime limit/gi]
 ] as const
 
+const TEX_ERROR = /^(?:! |\S.*\.\w+:\d+: )/m
+
 type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
 
 export interface LatexCompileFinding {
@@ -58,9 +60,9 @@ export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFin
     const matches = text.match(pattern)?.map((match) => match.replaceAll(/\s+/g, " "))
     return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
   })
-  // References are often unresolved only because another error has ended the compile.
-  const consequenceRank = ({ key }: LatexCompileFinding) => Number(key === "reference")
-  return [...findings, ...diagnoseCommands(text)].toSorted((a, b) => consequenceRank(a) - consequenceRank(b))
+  // An error ends the first compile before its references are resolved, so all of them are reported.
+  const isConsequence = ({ key }: LatexCompileFinding) => key === "reference" && TEX_ERROR.test(log)
+  return [...findings.filter((finding) => !isConsequence(finding)), ...diagnoseCommands(text)]
 }
 
 /** Returns the first error, because later ones in a log are mostly its consequences. */

@@ -54,7 +54,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await keys.press("End")
   await keys.insertText(BROKEN)
   await keys.press("Control+s")
-  await canvas.getByText("编译失败").waitFor(slow)
+  await canvas.getByText("1 处错误").waitFor(slow)
   await scriptRepair(desk)
   await keys.press("Escape")
   // In a small window, the LaTeX panel replaces the conversation. Sending something to the assistant shows it again.
@@ -78,7 +78,7 @@ export async function writeThesisByKeyboard(desk: Desk) {
     await expect.poll(() => proposals.count(), slow).toBe(left)
   }
   await button("编译").waitFor(slow)
-  await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
+  await canvas.getByText("1 处错误").waitFor({ state: "detached", ...slow })
 
   const row = page.locator("li, [data-slot]").filter({ has: page.locator('a[data-slot="item"][aria-current="page"]') })
   await enter(page.getByRole("button", { name: "展开侧栏" }), "Shift+Tab")

@@ -56,7 +56,7 @@ export async function writeThesis(desk: Desk) {
     await button("下一条建议").click()
     await canvas.locator('[aria-current="true"]').getByRole("button", { name: decision }).click()
   }
-  await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
+  await canvas.getByText("1 处错误").waitFor({ state: "detached", ...slow })
   // The split view of source and PDF has hidden the list of files.
   await button("展开目录").click()
   await row("第二章").click()

@@ -8,6 +8,7 @@ const texts = {
   "quorvel.latex.noPdf": "No PDF yet",
   "quorvel.latex.missingFromPdf": "The PDF is incomplete. Not found: {{files}}",
   "quorvel.latex.missingFromFont": "The PDF lacks characters that its font doesn’t have: {{characters}}",
+  "quorvel.latex.undefinedReferences": "The PDF shows question marks for references without a target: {{keys}}",
   "quorvel.latex.syncLocating": "Finding the source…",
   "quorvel.latex.syncFailed": "Couldn’t find the source. Please try again.",
   "quorvel.latex.syncNotFound": "No line of the source belongs to this spot.",

@@ -11,6 +11,7 @@ export default {
   "quorvel.latex.noPdf": "还没有 PDF",
   "quorvel.latex.missingFromPdf": "PDF 不完整，找不到文件：{{files}}",
   "quorvel.latex.missingFromFont": "PDF 有缺字，所用字体里没有：{{characters}}",
+  "quorvel.latex.undefinedReferences": "PDF 中有引用显示为问号，找不到：{{keys}}",
   "quorvel.latex.syncLocating": "正在定位源码…",
   "quorvel.latex.syncFailed": "无法定位源码，请重试。",
   "quorvel.latex.syncNotFound": "这里没有对应的源码。",

@@ -11,6 +11,7 @@ export default {
   "quorvel.latex.noPdf": "還沒有 PDF",
   "quorvel.latex.missingFromPdf": "PDF 不完整，找不到檔案：{{files}}",
   "quorvel.latex.missingFromFont": "PDF 有缺字，所用字型裡沒有：{{characters}}",
+  "quorvel.latex.undefinedReferences": "PDF 中有引用顯示為問號，找不到：{{keys}}",
   "quorvel.latex.syncLocating": "正在定位原始碼…",
   "quorvel.latex.syncFailed": "無法定位原始碼，請重試。",
   "quorvel.latex.syncNotFound": "這裡沒有對應的原始碼。",

@@ -10,6 +10,8 @@ export default {
   "quorvel.compile.status": "编译可能仍在进行。请稍后重新打开项目，或重新编译。",
   "quorvel.compile.cancel": "无法停止编译，它仍在进行。",
   "quorvel.compile.summary": "错误摘要",
+  "quorvel.compile.pdfErrors": "这份 PDF 的编译错误",
+  "quorvel.compile.errorCount.other": "{{count}} 处错误",
   "quorvel.compile.locate": "定位错误",
   "quorvel.compile.previous": "上一个错误",
   "quorvel.compile.next": "下一个错误",

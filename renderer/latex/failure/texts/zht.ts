@@ -10,6 +10,8 @@ export default {
   "quorvel.compile.status": "編譯可能仍在進行。請稍後重新開啟專案，或重新編譯。",
   "quorvel.compile.cancel": "無法停止編譯，它仍在進行。",
   "quorvel.compile.summary": "錯誤摘要",
+  "quorvel.compile.pdfErrors": "這份 PDF 的編譯錯誤",
+  "quorvel.compile.errorCount.other": "{{count}} 處錯誤",
   "quorvel.compile.locate": "定位錯誤",
   "quorvel.compile.previous": "上一個錯誤",
   "quorvel.compile.next": "下一個錯誤",

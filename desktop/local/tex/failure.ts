@@ -23,6 +23,7 @@ const DEBIAN_TEX_PACKAGES = [
   "texlive-xetex",
   "texlive-lang-chinese",
   "texlive-fonts-recommended",
+  "texlive-fonts-extra",
   "texlive-plain-generic",
   "texlive-science",
   "texlive-bibtex-extra",

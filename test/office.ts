@@ -2,19 +2,25 @@
 
 import { utils as containers, write } from "cfb"
 
-/** Lines end in "\r", cells of a table in "\x07". */
+/**
+ * Lines end in "\r", cells of a table in "\x07". `formats` has the code and the value of a property for some passages of
+ * the text.
+ */
 export function docOf({
   body,
   comments = "",
-  isLocked = false
+  isLocked = false,
+  formats = {}
 }: {
   body: string
   comments?: string
   isLocked?: boolean
+  formats?: Record<string, readonly number[]>
 }) {
   const start = 1024
   const text = utf16(body + comments)
-  const file = new Uint8Array(start + text.length)
+  const formatPage = Math.ceil((start + text.length) / 512)
+  const file = new Uint8Array((formatPage + 1) * 512)
   const view = new DataView(file.buffer)
   view.setUint16(0, 0xa5ec, true)
   view.setUint16(10, isLocked ? 0x100 : 0, true)
@@ -23,7 +29,26 @@ export function docOf({
   file.set(text, start)
   // The piece table has a single piece for all of the text.
   const pieces = joined([2], u32(16, 0, body.length + comments.length), [0, 0], u32(start), [0, 0])
-  return containerOf({ WordDocument: file, "0Table": pieces })
+  view.setUint32(0xfa, pieces.length, true)
+  view.setUint32(0xfe, 12, true)
+  file.set(formatsOf(body, start, formats), formatPage * 512)
+  return containerOf({ WordDocument: file, "0Table": joined(pieces, u32(start, start + text.length, formatPage)) })
+}
+
+/** The positions of the passages and of those between them, where the properties of each are, and at the end their number. */
+function formatsOf(body: string, start: number, formats: Record<string, readonly number[]>) {
+  const page = new Uint8Array(512)
+  const passages = Object.entries(formats)
+  const ends = passages.flatMap(([text]) => [body.indexOf(text), body.indexOf(text) + text.length])
+  page.set(u32(start, ...ends.map((end) => start + end * 2)))
+  const places = (ends.length + 1) * 4
+  for (const [index, [, property]] of passages.entries()) {
+    const place = 400 + index * 8
+    page[places + index * 2 + 1] = place / 2
+    page.set([property.length, ...property], place)
+  }
+  page[511] = ends.length
+  return page
 }
 
 /** Each slide is a list of texts, the first being the title. The last slide is edited in a second save. */

@@ -28,6 +28,13 @@ test("the formulas and hyphens of a document aren't lost", async () => {
   expect(await readOldDocument(file)).toMatchObject({ body: "10^{-5}, $\\frac{1}{2}$, $…$, 5-6, abc 7\n" })
 })
 
+test("only the deletions of a document are left out, not what has a colour or wide spacing", async () => {
+  const formats = { 删去: [0x00, 0x08, 1], 标红: [0x60, 0x68, 255, 0, 0, 0], 加宽: [0x40, 0x88, 21, 0] }
+  expect(await readOldDocument(docOf({ body: "保留删去标红与加宽\r", formats }))).toMatchObject({
+    body: "保留标红与加宽\n"
+  })
+})
+
 test("slides are read in order, in the version that was saved last", () => {
   expect(readOldSlides(pptOf([["组会", "进展\r问题"], ["结果"]]))).toEqual([
     { title: "组会", texts: ["进展\n问题"] },

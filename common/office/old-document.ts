@@ -4,6 +4,7 @@ import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
 import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
+import { formattedRanges, isOn } from "#common/office/old-format.ts"
 
 interface OldDocument {
   /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
@@ -15,6 +16,8 @@ interface OldDocument {
 }
 
 const ENCRYPTED = 0x100
+/** The code of the property of characters that were deleted while changes were tracked. */
+const DELETED = 0x0800
 const AS_WRITTEN = { filterUnicode: false }
 /** Stand around the code of a formula. In the file, these are control characters, at which the package removes fields. */
 const [START, END] = ["\ue013", "\ue015"]
@@ -52,6 +55,21 @@ class Extractor extends WordOleExtractor {
   constructor(stream: (name: string) => Uint8Array | undefined) {
     super()
     this.#stream = stream
+  }
+
+  /** The package would also take colours and the spacing of letters for a deletion. */
+  override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
+    for (const { start, end, properties } of formattedRanges(file, table))
+      if (isOn(properties, DELETED)) this.#erase(start, end)
+  }
+
+  /** Takes positions in the file. All lengths must stay, and the package leaves out the characters that are written here. */
+  #erase(start: number, end: number) {
+    for (const piece of this._pieces) {
+      const indexOf = (position: number) => Math.max(0, (position - piece.startFilePos) / piece.bpc)
+      const erased = piece.text.slice(indexOf(start), indexOf(end))
+      piece.text = piece.text.slice(0, indexOf(start)) + "\0".repeat(erased.length) + piece.text.slice(indexOf(end))
+    }
   }
 
   override buildDocument() {

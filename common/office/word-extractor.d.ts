@@ -17,7 +17,9 @@ declare module "word-extractor/lib/word-ole-extractor.js" {
 
   export default class WordOleExtractor {
     /** The text in the order of the file. */
-    _pieces: { text: string }[]
+    _pieces: { text: string; startFilePos: number; bpc: 1 | 2 }[]
+    /** Erases what was deleted while changes were tracked. */
+    writeCharacterProperties(file: Uint8Array, table: Uint8Array): void
     /** Called when all of the file has been read. */
     buildDocument(): Document
     extractWordDocument(file: unknown, stream: Uint8Array): Promise<Document>

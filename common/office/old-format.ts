@@ -1,0 +1,57 @@
+// Reads the formats of characters in a .doc file.
+
+interface FormattedRange {
+  /** Positions in the file. */
+  start: number
+  end: number
+  properties: ReadonlyMap<number, number>
+}
+
+/** Where the file tells the place and the size of the list of pages that contain the formats. */
+const PAGE_LIST = 0x00fa
+const PAGE_BYTES = 512
+/** The upper three bits of a property's code tell the length of its value. Those of kind 6 begin with their length. */
+const VALUE_BYTES = [1, 1, 2, 4, 2, 2, 0, 3]
+
+export function formattedRanges(file: Uint8Array, table: Uint8Array) {
+  const at = viewOf(file).getUint32(PAGE_LIST, true)
+  const size = viewOf(file).getUint32(PAGE_LIST + 4, true)
+  const list = viewOf(table.subarray(at, at + size))
+  // A position for each page and one more, followed by the number of each page.
+  const count = Math.max(0, Math.floor((size - 4) / 8))
+  return Array.from({ length: count }, (_, index) => list.getUint32((count + 1 + index) * 4, true)).flatMap((page) =>
+    rangesOfPage(file.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES))
+  )
+}
+
+/** A page begins with positions and the places of the properties between them. Its last byte counts the ranges. */
+function rangesOfPage(page: Uint8Array) {
+  const view = viewOf(page)
+  const count = view.getUint8(PAGE_BYTES - 1)
+  return Array.from({ length: count }, (_, index): FormattedRange => {
+    const place = view.getUint8((count + 1) * 4 + index) * 2
+    return {
+      start: view.getUint32(index * 4, true),
+      end: view.getUint32((index + 1) * 4, true),
+      properties: place === 0 ? new Map() : propertiesIn(page.subarray(place + 1, place + 1 + page[place]!))
+    }
+  })
+}
+
+/** Returns the first byte of each value by the property's code. */
+function propertiesIn(bytes: Uint8Array) {
+  const properties = new Map<number, number>()
+  const view = viewOf(bytes)
+  for (let at = 0; at + 2 < bytes.length;) {
+    const code = view.getUint16(at, true)
+    const value = view.getUint8(at + 2)
+    properties.set(code, value)
+    at += 2 + (VALUE_BYTES[code >> 13] || value + 1)
+  }
+  return properties
+}
+
+/** A value is 1, or tells in its highest bit that it depends on the style, where these properties are usually off. */
+export const isOn = (properties: FormattedRange["properties"], code: number) => ((properties.get(code) ?? 0) & 1) === 1
+
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

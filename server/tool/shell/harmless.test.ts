@@ -130,6 +130,8 @@ describe("changes files without a question, as the file tools do", () => {
     'for f in *.tex; do rm "$f"; done',
     // These options and scripts do more.
     "cp -t src 论文.tex",
+    "cp src/*",
+    "cp 论文.*",
     "cp -r src a",
     "sed -i 's/a/b/w c' 论文.tex",
     "sed -i 's/a/b/e' 论文.tex",
@@ -148,6 +150,7 @@ describe("asks about what might change something", () => {
     "find . -delete",
     "find *",
     "pdftotext a.pdf b.txt",
+    "texcount 'touch b |'",
     "pdftotext a.pdf b.txt -f -",
     "unzip -p a.zip .env",
     'for f in * .env; do cat "$f"; done',

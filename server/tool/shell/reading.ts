@@ -61,7 +61,9 @@ export async function findViews(command: ShellCommand, reader: Reader): Promise<
       if (shown === undefined) continue
       const sources = [...(views[0]?.paths ?? []), ...(views[0]?.files ?? [])]
       const inFolder =
-        use === "TARGET" ? sources.flatMap((file) => shown.paths.map((path) => join(path, basename(file)))) : []
+        use === "TARGET"
+          ? sources.flatMap((file) => shown.paths.map((path) => joinUnresolved(path, basename(file))))
+          : []
       views.push({ use, ...shown, paths: [...shown.paths, ...inFolder] })
     }
     if (views.length === operands.length) found.push(views)

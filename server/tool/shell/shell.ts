@@ -128,15 +128,14 @@ export const ShellTool = define(
           yield* ask(context, command, scan, git)
           const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
           const { canWrite, edits } = scan
-          const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
-          if (!canWrite) return yield* work
+          const running = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
+          if (!canWrite) return yield* running
           const edit = { messageID: context.messageID, directory, places: edits }
           const noteEdits = Effect.promise(async () => noteChangedFiles(directory, await onlyFiles(edits)))
+          // Some files are only there before the command, and others only after it.
+          const work = Effect.ensuring(Effect.andThen(noteEdits, running), noteEdits)
           const isEdit = edits.length > 0 && scan.patterns.length === 0
-          return yield* notingRun(
-            directory,
-            command
-          )(work).pipe(Effect.ensuring(noteEdits), isEdit ? betweenCommands(edit) : (command) => command)
+          return yield* notingRun(directory, command)(work).pipe(isEdit ? betweenCommands(edit) : (command) => command)
         })
         return yield* watchCommand(context, { directory: root, line: command }, judgeAndRun)
       })

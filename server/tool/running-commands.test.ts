@@ -18,7 +18,9 @@ const start = Effect.fnUntraced(function* (
   const hasBegun = yield* Deferred.make<void>()
   const running = watchCommand({ messageID: "first" }, { directory, line }, (setJudgement) =>
     Effect.gen(function* () {
-      const place = { shell: "/bin/bash", cwd: directory, instance: { directory, worktree: directory }, rules }
+      const instance = { directory, worktree: directory }
+      const changes = { isAllowed: async () => true, canRevert: async () => true }
+      const place = { shell: "/bin/bash", cwd: directory, instance, rules, changes }
       const scan = yield* Effect.promise(() => collect(line, place))
       setJudgement(yield* judge(scan, { settingsNames: ["设置"] }, { rules, root: directory }))
       yield* question
@@ -80,6 +82,15 @@ it.live("a later edit of the same answer waits even if the user was asked, and c
     yield* Fiber.interrupt(editing)
     yield* Fiber.interrupt(command)
     yield* betweenCommands(edit)(Effect.void)
+  })
+)
+
+it.live("a command that changes a file with settings doesn't wait for itself", () =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const edit = betweenCommands(editOf(directory, "设置", "first"))
+    const command = yield* Effect.timeout(start(directory, "echo > 设置", edit(Effect.void)), "4 seconds")
+    yield* Fiber.interrupt(command)
   })
 )
 

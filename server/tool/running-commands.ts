@@ -174,5 +174,12 @@ export const judge = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Judgement> {
   const commands = patterns.filter((pattern) => evaluate("bash", pattern, rules).action !== "allow").map(commandOfRule)
   const found = yield* Effect.promise(() => Promise.all(commands.map((one) => runsDocumentsIn(one, visited, root))))
-  return { isHarmless: !canWrite, commands, runsDocuments: found.includes(true), settingsNames }
+  // It would wait for itself if it changed such a file.
+  const onlyEdits = canWrite && patterns.length === 0
+  return {
+    isHarmless: !canWrite,
+    commands,
+    runsDocuments: found.includes(true),
+    settingsNames: onlyEdits ? [] : settingsNames
+  }
 })

@@ -30,6 +30,20 @@ const start = Effect.gen(function* () {
   return { model, server, session, post, read, ask }
 })
 
+/** This command of git waits while there is a file "hold" in `programs`. */
+const startWithSlowGit = Effect.fnUntraced(function* (command: string) {
+  const git = `#!/bin/sh
+    folder=\${0%/*}
+    case "$*" in *"${command}"*) while [ -e "$folder/hold" ]; do touch "$folder/held"; sleep 0.05; done ;; esac
+    exec /usr/bin/git "$@"`
+  const model = yield* startModel
+  const programs = scratchFolder({ git }, 0o755)
+  const environment = { PATH: `${programs}:/usr/bin:/bin` }
+  const files = { "论文.tex": "0\n", "笔记.txt": "0\n" }
+  const server = yield* startServer({ model: model.url, files, environment })
+  return { model, server, programs }
+})
+
 const snapshotNotes = async (server: TestServer, session: Session) =>
   (await server.messages(session)).flatMap(({ parts }) =>
     parts.flatMap((part) => (part.type === "tool" ? [part.metadata?.["snapshot"]] : []))
@@ -324,19 +338,14 @@ it.live("a call names the files that it has changed and undo can't bring back", 
 
 it.live("a call says what it waits for while the state of the folder is saved", () =>
   Effect.gen(function* () {
-    const git = `#!/bin/sh
-      case "$*" in *"update-index --add"*) until [ -e "\${0%/*}/go" ]; do sleep 0.1; done ;; esac
-      exec /usr/bin/git "$@"`
-    const model = yield* startModel
-    const programs = scratchFolder({ git }, 0o755)
-    const environment = { PATH: `${programs}:/usr/bin:/bin` }
-    const server = yield* startServer({ model: model.url, files: { "论文.tex": "0\n" }, environment })
+    const { model, server, programs } = yield* startWithSlowGit("update-index --add")
+    sh(programs, "touch hold")
     yield* Effect.promise(async () => {
       const session = await server.session()
       model.say(bash("echo 1 > 论文.tex"), "done")
       const turn = server.prompt(session, "go")
       await expect.poll(() => snapshotNotes(server, session)).toEqual(["saving"])
-      sh(programs, "touch go")
+      sh(programs, "rm hold")
       await turn
       assert.deepStrictEqual(await snapshotNotes(server, session), [undefined])
     })
@@ -370,6 +379,31 @@ it.live(
         assert.deepStrictEqual([read(), sh(setBack!.folder, "cat 论文.tex")], ["0 later", "1\n"])
       })
     )
+)
+
+it.live("what the user saves right before a command comes back, although the server is killed during it", () =>
+  Effect.gen(function* () {
+    const { model, server, programs } = yield* startWithSlowGit("write-tree")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      model.say(bash("echo 1 > 笔记.txt"), "done", bash("sleep 0.1; echo 1 > 论文.tex; touch begun; sleep 60"))
+      await server.prompt(session, "go")
+      sh(programs, "touch hold; rm -f held")
+      sh(server.project, "echo 2 > 笔记.txt")
+      const turn = server.prompt(session, "go on").catch(() => {})
+      // The snapshot has read her text by now.
+      await until(() => existsSync(join(programs, "held")))
+      sh(server.project, "echo mine > 论文.tex")
+      sh(programs, "rm hold")
+      await until(() => existsSync(join(server.project, "begun")))
+      await server.crash()
+      await turn
+      await server.request("POST", `/session/${session.id}/revert`, {
+        messageID: (await server.messages(session)).findLast(({ info }) => info.role === "user")!.info.id
+      })
+      assert.strictEqual(sh(server.project, "cat 论文.tex"), "mine\n")
+    })
+  })
 )
 
 it.live("a revert that was cut off by a crash loses nothing, and the next prompt finishes it", () =>

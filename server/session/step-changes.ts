@@ -6,6 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
+import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/recent-files.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
@@ -75,6 +76,8 @@ interface Note {
   readonly answer: Answer
   /** The snapshot before the changes. */
   readonly hash: string
+  /** Missing in notes of earlier versions. */
+  readonly savedMeanwhile?: SavedMeanwhile
   readonly began: number
   /** Files that changed after this time weren't changed by the tool. */
   readonly until: number
@@ -139,10 +142,11 @@ function* make() {
       return setStepSnapshot(answer, "step-start", undefined)
     })
 
-    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture) {
+    const startRecording = Effect.fnUntraced(function* ({ hash, time, recentFiles }: Capture) {
       const key = [...notes, generateID("part")]
       const began = Date.now()
-      const note = { server: servers.ownName, answer: idsOf(answer), hash, began }
+      const savedMeanwhile = savedSince(recentFiles, time)
+      const note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile, began }
       const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
@@ -264,8 +268,9 @@ function* make() {
       const { answer } = note
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
-        // Only the hash of the earlier snapshot was saved. Permissions and large files count as unchanged.
-        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0, recentFiles: new Map() }))
+        // Nothing else of the earlier snapshot was stored. Permissions and large files count as unchanged.
+        const recentFiles = recentFilesOf(note.savedMeanwhile ?? [])
+        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0, recentFiles }))
         const { files = [] } = found?.patch ?? {}
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
         const patches = found?.patch ? [{ ...found.patch, files: changedByTool }] : []

@@ -9,6 +9,7 @@ import { forEachLstat, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { clockStepMs } from "#server/runtime/file/file-util.ts"
 
 interface ReadFile {
   readonly changedMs: number
@@ -57,6 +58,17 @@ export function readFiles(worktree: string, names: readonly string[]): RecentFil
   }
   return files
 }
+
+/** What a snapshot may lack because it was saved while that was being taken, in a form for JSON. */
+export type SavedMeanwhile = readonly { readonly name: string; readonly changedMs: number; readonly content: string }[]
+
+export const savedSince = (files: RecentFiles, time: number): SavedMeanwhile =>
+  [...files]
+    .filter(([, { changedMs }]) => changedMs > time - clockStepMs)
+    .map(([name, { changedMs, content }]) => ({ name, changedMs, content: content.toString("base64") }))
+
+export const recentFilesOf = (saved: SavedMeanwhile): RecentFiles =>
+  new Map(saved.map(({ name, changedMs, content }) => [name, { changedMs, content: Buffer.from(content, "base64") }]))
 
 /** Compares two trees as if each file had the content that was read at the start and at the end. */
 export const withReadContents = Effect.fnUntraced(function* (

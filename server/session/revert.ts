@@ -116,15 +116,16 @@ function* make() {
       ]
       const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
       const { undo, aside = earlierOutcome.aside } = outcome
+      const [{ info }] = messagesFrom(messages, point) as [StoredMessage]
+      const place = { id: point.partID ?? info.id, time: info.time.created }
+      const reverted = { ...place, folder: aside, files: outcome.setBack }
+      const copies = yield* setBackFiles.replacePending({ sessionID, directory }, reverted)
       const warnings = [
         ...describeProblems(earlierOutcome),
-        ...describeProblems(outcome),
+        ...describeProblems({ ...outcome, copies: [...outcome.copies, ...copies] }),
         ...describeKeptPapers(changedPapers(revertedMessages)),
         ...(revertedMessages.some(isUnrecorded) ? [REVERT_PHRASES.unrecorded] : [])
       ]
-      const [{ info }] = messagesFrom(messages, point) as [StoredMessage]
-      const place = { id: point.partID ?? info.id, time: info.time.created }
-      yield* setBackFiles.replacePending({ sessionID, directory }, { ...place, folder: aside, files: outcome.setBack })
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
         ...(warnings.length > 0 && { warning: warnings.join(" ") })
@@ -144,8 +145,9 @@ function* make() {
       yield* Effect.logInfo("unreverting", { "session.id": sessionID })
       const session = yield* sessions.get(sessionID)
       if (session.revert === undefined) return session
-      const outcome = yield* undoRevert(snapshots, session.revert)
-      yield* setBackFiles.replacePending({ sessionID, directory: (yield* currentInstance).directory })
+      const restored = yield* undoRevert(snapshots, session.revert)
+      const copies = yield* setBackFiles.replacePending({ sessionID, directory: (yield* currentInstance).directory })
+      const outcome = { ...restored, copies: [...restored.copies, ...copies] }
       // Restore the messages even if some files failed, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })

@@ -1,15 +1,21 @@
 // What reverts have moved out of the project, since the user may have written it. The conversation offers it for 30 days.
 
+import { existsSync } from "node:fs"
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import { compareNames } from "#common/name-order.ts"
 import type { SetBack } from "#common/session.ts"
+import { hasContent } from "#server/project/git/objects.ts"
+import type { SetBackVersion } from "#server/project/snapshot/revert/apply.ts"
 import { exchangeVersion, type VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
+import { makeVersionKeeper } from "#server/project/snapshot/revert/keep-version.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
+import { haveSameContent } from "#server/runtime/file/free-name.ts"
+import { toPath } from "#server/runtime/file/name-bytes.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { excludeReverted } from "#server/session/tool-changes.ts"
 
@@ -25,7 +31,10 @@ interface Place {
 }
 
 /** Without a folder, nothing was moved out of the project. */
-type Reverted = Omit<SetBack, "folder"> & { readonly folder: string | undefined }
+interface Reverted extends Omit<SetBack, "folder" | "files"> {
+  readonly folder: string | undefined
+  readonly files: readonly SetBackVersion[]
+}
 
 interface Exchange extends Place {
   readonly version: string
@@ -39,6 +48,7 @@ interface Row {
   readonly file: string | null
   readonly version: string
   readonly is_exchanged: number
+  readonly known_contents: string | null
 }
 
 export class SetBackFiles extends Context.Service<
@@ -46,8 +56,11 @@ export class SetBackFiles extends Context.Service<
   {
     /** Oldest first. */
     readonly list: (place: Place) => Effect.Effect<readonly SetBack[]>
-    /** Replaces what the session's pending revert has set back. Without `reverted`, it was undone. */
-    readonly replacePending: (place: Place, reverted?: Reverted) => Effect.Effect<void>
+    /**
+     * Replaces what the session's pending revert has set back. Without `reverted`, it was undone. Returns the new files
+     * with versions that the user has edited since: the conversation doesn't offer them any more.
+     */
+    readonly replacePending: (place: Place, reverted?: Reverted) => Effect.Effect<readonly string[]>
     /** Exchanges a file with its later version, unless that was done already. */
     readonly exchange: (input: Exchange) => Effect.Effect<void, NotFoundError | VersionGoneError | FileRefusedError>
   }
@@ -92,14 +105,41 @@ function* make() {
     yield* events.publish(Event.SetBackUpdated, { sessionID: place.sessionID, setBack })
   })
 
+  // Messages are deleted when their revert becomes final, so those that exist belong to the pending one.
+  const isPending = db.literal(`(
+    reverted_id IN (SELECT id FROM message) OR reverted_id IN (SELECT id FROM part)
+    OR reverted_id IN (SELECT id FROM session_message))`)
+
+  /** Moves the versions beside their files that the user has edited, before or after she has exchanged the two. */
+  const keepEdited = Effect.fnUntraced(function* ({ sessionID, directory }: Place, reverted: Reverted | undefined) {
+    const rows = yield* Effect.orDie(db<Row>`
+      SELECT * FROM set_back WHERE session_id = ${sessionID} AND directory = ${directory} AND ${isPending}`)
+    const offeredVersions = new Set(reverted?.files.map(({ version }) => version))
+    const keeper = makeVersionKeeper(directory)
+    const keepRow = async ({ file, version, known_contents }: Row) => {
+      if (file === null || known_contents === null || offeredVersions.has(version)) return
+      const ids: readonly string[] = JSON.parse(known_contents)
+      for (const id of ids) if (await hasContent(version, id)) return
+      if (existsSync(toPath(version)) && !(await haveSameContent(version, file)))
+        await keeper.keep(version, file, "others")
+    }
+    for (const row of rows) {
+      yield* Effect.ignore(
+        Effect.tryPromise(() => keepRow(row)),
+        { log: "Warn", message: "an edited version was not put beside its file" }
+      )
+    }
+    const { copies } = keeper.places()
+    yield* Effect.promise(() => excludeReverted(copies))
+    return copies
+  })
+
   const replacePending = Effect.fnUntraced(
     function* ({ sessionID, directory }: Place, reverted: Reverted | undefined) {
       const now = yield* Clock.currentTimeMillis
-      // Messages are deleted when their revert becomes final, so those that exist belong to the pending one.
       yield* db`
-        DELETE FROM set_back WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND (
-          reverted_id IN (SELECT id FROM message) OR reverted_id IN (SELECT id FROM part)
-          OR reverted_id IN (SELECT id FROM session_message))`
+        DELETE FROM set_back
+        WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND ${isPending}`
       if (reverted?.folder === undefined) return
       const { id, time, folder } = reverted
       const files = JSON.stringify(reverted.files.toSorted((one, other) => compareNames(one.file, other.file)))
@@ -107,9 +147,10 @@ function* make() {
       yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${files}))`
       yield* db`
         INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, time_created)
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, known_contents,
+            time_created)
         SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version',
-          coalesce(value ->> 'isExchanged', 0), ${now}
+          coalesce(value ->> 'isExchanged', 0), value ->> 'knownContents', ${now}
         FROM json_each(${files === "[]" ? "[{}]" : files})`
     },
     db.withTransaction,
@@ -132,8 +173,10 @@ function* make() {
   return SetBackFiles.of({
     list,
     replacePending: Effect.fn("SetBackFiles.replacePending")(function* (place, reverted) {
+      const copies = yield* keepEdited(place, reverted)
       yield* replacePending(place, reverted)
       yield* announce(place)
+      return copies
     }),
     exchange: Effect.fn("SetBackFiles.exchange")((input) =>
       withRevertLock(input.sessionID, Effect.uninterruptible(exchange(input)))

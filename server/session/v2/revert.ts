@@ -141,16 +141,16 @@ function* make() {
     const { undo, aside = earlierOutcome.aside } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
-    const warnings = [
-      ...describeProblems(earlierOutcome),
-      ...describeProblems(outcome),
-      ...(isPartial ? [REVERT_PHRASES.unrecorded] : [])
-    ]
     const [first] = steps
-    yield* setBackFiles.replacePending(
+    const copies = yield* setBackFiles.replacePending(
       { sessionID: session.id, directory },
       first && { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
     )
+    const warnings = [
+      ...describeProblems(earlierOutcome),
+      ...describeProblems({ ...outcome, copies: [...outcome.copies, ...copies] }),
+      ...(isPartial ? [REVERT_PHRASES.unrecorded] : [])
+    ]
     const state = yield* save({
       ...undo,
       diff: joinPatches(diffs),

@@ -39,7 +39,12 @@ export interface ApplyResult {
   /** The folder in the program's data with the versions that anybody may have written. */
   readonly aside?: string
   /** The files that existed before the turn, with the place of their later version, or of the old one if they keep the later. */
-  readonly setBack: readonly SetBackFile[]
+  readonly setBack: readonly SetBackVersion[]
+}
+
+export interface SetBackVersion extends SetBackFile {
+  /** Git's ids of the contents that undoing the revert, or repeating it, brings back. */
+  readonly knownContents: readonly string[]
 }
 
 /**
@@ -187,7 +192,19 @@ export const applyPlan = Effect.fnUntraced(function* (
   const { lastVersions, ...places } = keeper.places()
   const deletedFiles = new Set(unwanted.map(({ path }) => join(worktree, path)))
   const leftFiles = new Set(versions.flatMap(({ path, isOffered }) => (isOffered ? join(worktree, path) : [])))
-  const setBack = Array.from(lastVersions, ([file, version]) => ({ file, version, isExchanged: leftFiles.has(file) }))
+  const knownContents = Map.groupBy(
+    [
+      ...versions,
+      ...plan.changes.flatMap(({ path, before, after }) => [before, after].map(({ id }) => ({ path, id })))
+    ],
+    ({ path }) => join(worktree, path)
+  )
+  const setBack = Array.from(lastVersions, ([file, version]) => ({
+    file,
+    version,
+    isExchanged: leftFiles.has(file),
+    knownContents: (knownContents.get(file) ?? []).map(({ id }) => id)
+  }))
   return { kept, setBack: setBack.filter(({ file }) => !deletedFiles.has(file)), ...places }
 })
 

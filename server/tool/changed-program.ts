@@ -74,7 +74,8 @@ export async function findOutdated<A extends Approval>(
   const changedFiles = await Promise.all(found.map((approval) => filesChangedAfter(approval, project)))
   return found.flatMap((approval, index) => {
     const files = changedFiles[index]!
-    const isOld = approval.id < startedAt && mayRun(commandOfRule(approval.pattern), "")
+    const command = commandOfRule(approval.pattern)
+    const isOld = approval.id < startedAt && (mayRun(command, "") || documentRunners.test(command))
     return files.length > 0 || isOld ? [{ approval, files }] : []
   })
 }
@@ -98,16 +99,25 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   return runsTexts ? [...new Set([...found, ...texts])] : found
 }
 
-/** Whether the settings for typesetting let the documents of a command run programs, as the package "minted" wants it. */
+/** Whether a command does what its documents say, itself or as the settings for it want. */
 export async function runsDocumentsIn(command: string, folders: readonly string[], root: string) {
-  if (!/^(latexmk|make)( |$)/.test(command)) return false
+  if (documentRunners.test(command)) return true
+  if (!/^make( |$)/.test(command)) return false
   const places = new Set([Path.home, ...folders.flatMap((folder) => foldersUp(folder, root))])
   const files = [...places].flatMap((folder) => buildSettings.map((name) => join(folder, name)))
   const texts = await Promise.all(files.map((path) => readFile(path, "utf8").catch(() => "")))
-  return texts.some((text) => runsDocuments.test(text))
+  return texts.some(
+    (text) => runsDocuments.test(text) || text.split(/[^\w-]+/).some((word) => documentRunners.test(word))
+  )
 }
 
-const buildSettings = [".latexmkrc", "latexmkrc", "Makefile", "makefile", "GNUmakefile"]
+/**
+ * A document can make these run any program, write to any file, or send what it says to any address. TeX itself, with
+ * BibTeX, does nothing of the kind.
+ */
+const documentRunners = /^(latexmk|biber|pandoc|context|quarto|\w*lua\w*tex)( |$)/
+
+const buildSettings = ["Makefile", "makefile", "GNUmakefile"]
 
 const maxEntries = 20_000
 
@@ -148,9 +158,9 @@ const arrangers =
   /^(git (add|blame|branch|checkout|clone|commit|diff|fetch|init|log|merge|mv|pull|push|reset|restore|rm|show|stash|status|switch|tag)|mkdir|rm|rmdir|touch)( |$)/
 /** Programs that run no file of the folder either, unless the command names one, such as a filter. */
 const typesetters =
-  /^(latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pandoc|pdf(crop|info|images|totext)|cp|mv)( |$)/
+  /^(latexmk|(pdf|xe|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pdf(crop|info|images|totext)|cp|mv)( |$)/
 /** With these options, TeX runs what a document says. */
-const runsDocuments = /shell-?escape|write18/i
+const runsDocuments = /shell[-_]?escape|write18|cnf-line/i
 
 const documents =
   /\.(tex|ltx|sty|cls|bst|bib|bbl|md|markdown|txt|log|out|html?|docx?|pptx?|od[pst]|pdf|eps|svg|png|jpe?g|gif|tiff?)$/i

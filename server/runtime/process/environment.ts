@@ -18,8 +18,14 @@ const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 /** For output that the user or the model reads. By default, git prints Chinese file names as octal escapes. */
 export const readableGitEnvironment = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 
-/** For commands of the agent. pip would ask its server for a newer version of itself, even in `pip list`. */
-export const agentEnvironment = { ...readableGitEnvironment, PIP_DISABLE_PIP_VERSION_CHECK: "1" }
+/** For commands of the agent. */
+export const agentEnvironment = {
+  ...readableGitEnvironment,
+  // pip would ask its server for a newer version of itself, even in `pip list`.
+  PIP_DISABLE_PIP_VERSION_CHECK: "1",
+  // Documents can make TeX print any file. With this, it reads no hidden ones, such as ".env".
+  openin_any: "r"
+}
 
 /** The environment of every program that the server starts, such as commands, terminals, MCP servers and formatters. */
 export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {

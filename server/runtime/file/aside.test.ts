@@ -64,6 +64,12 @@ it.each([
   assert.deepStrictEqual(lost, [])
 })
 
+it("leaves nothing in the project if a file can't be replaced", () => {
+  const folder = scratchFolder({ "论文.tex": "old" })
+  assert.throws(() => makeAside(folder).put(join(folder, "论文.tex"), join(folder, "missing")))
+  assert.deepStrictEqual(fs.readdirSync(folder), ["论文.tex"])
+})
+
 it("gives files their place back after a crash, and keeps those whose place is taken", async () => {
   const folder = scratchFolder({ "章节/摘要.tex": "1", "同.tex": "2", "换.tex": "3", "写.tex": "4" })
   const aside = makeAside(folder)

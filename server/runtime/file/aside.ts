@@ -66,6 +66,8 @@ export function makeAside(root: string) {
         return putBelow(root, file, next)
       } catch (error) {
         // The root may be read-only, and another disk may be mounted below it.
+        // Windows refuses to replace a file that is open, and the caller may give up.
+        removeEmpty(folders)
         if (!["EACCES", "EPERM", "EROFS", "EXDEV"].includes(codeOf(error) ?? "") || dirname(file) === root) throw error
         return putBelow(dirname(file), file, next)
       }

@@ -221,6 +221,18 @@ it("asks about changes of files that the agent may not read, also if they are go
   assert.deepStrictEqual(await Promise.all(lines.map(isAsked)), [false, false, false, false, true, true])
 })
 
+it("knows the files that a line changes, but counts no folders", async () => {
+  skipWithout("a Unix shell")
+  const instance = { directory, worktree: directory } as Instance
+  const place = { cwd: directory, instance, shell: "bash", rules: defaultRules, changes }
+  const { edits } = await collect("mkdir -p figures && cp 论文.tex figures/ && mv 'my notes.tex' src", place)
+  const names = ["figures/论文.tex", "my notes.tex", "src/my notes.tex"]
+  assert.deepStrictEqual(
+    edits,
+    names.map((name) => join(directory, name))
+  )
+})
+
 it("the user's own rules also apply to harmless commands", async () => {
   const rules = [...defaultRules, ...fromConfig({ bash: { "git *": "ask" } })]
   assert.isTrue((await judge("git status", "bash", directory, rules)).isAsked)

@@ -18,7 +18,14 @@ import { noteChangedFiles, notingRun } from "#server/tool/changed-program.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 import { isEditAllowed } from "#server/tool/file/rules.ts"
-import { betweenCommands, judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
+import {
+  betweenCommands,
+  judge,
+  type Judgement,
+  noteOnCard,
+  waitForCommands,
+  watchCommand
+} from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -135,6 +142,7 @@ export const ShellTool = define(
           // Some files are only there before the command, and others only after it.
           const work = Effect.ensuring(Effect.andThen(noteEdits, running), noteEdits)
           const isEdit = edits.length > 0 && scan.patterns.length === 0
+          if (isEdit) yield* waitForCommands(edit, noteOnCard(context))
           return yield* notingRun(directory, command)(work).pipe(isEdit ? betweenCommands(edit) : (command) => command)
         })
         return yield* watchCommand(context, { directory: root, line: command }, judgeAndRun)

@@ -1,6 +1,7 @@
 // Finds the commands of a line that run without a question.
 
 import { hasRule } from "#server/config/permission/rule.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { keepsPrograms } from "#server/tool/changed-program.ts"
 import { bareName, type ShellCommand, type ShellGrammar, unknownText } from "#server/tool/shell/command.ts"
@@ -39,6 +40,7 @@ export async function findUnasked(
   if (!commands.every((command) => views.has(command) || isProgram(command))) return { harmless, unasked, edits: [] }
 
   const edits: string[] = []
+  const newFolders = new Set<string>()
   for (const [command, usages] of views) {
     // The user's rules also apply to harmless commands.
     if (patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))) continue
@@ -47,9 +49,12 @@ export async function findUnasked(
     const allowed = await findAllowed(command, usages, reader)
     if (allowed === undefined) continue
     unasked.add(command)
-    edits.push(...(await Promise.all(editedPaths(allowed).map(resolveLinks))))
+    const places = await Promise.all(editedPaths(allowed).map(resolveLinks))
+    if (bareName(command.words[0]!.value) === "mkdir") places.forEach((place) => newFolders.add(place))
+    else edits.push(...places)
   }
-  return { harmless, unasked, edits }
+  const areFolders = await Promise.all(edits.map(isDirectory))
+  return { harmless, unasked, edits: edits.filter((place, index) => !areFolders[index] && !newFolders.has(place)) }
 }
 
 /** What the line changes could be settings of git. */

@@ -360,6 +360,30 @@ test("errors are listed above the PDF, in the text, and for the assistant, also 
   await expect.element(page.getByText("这份文档需要 biber")).toBeVisible()
 })
 
+test("errors and notices leave a low pane to the PDF, and the notices open on a click", async () => {
+  const service = await startLatexProject(FILES)
+  const errors = [{ file: "main.tex", line: 1, message: "Undefined control sequence. ".repeat(9) }]
+  const log_text = "No file 二.tex.\nLaTeX Warning: Citation `li2O2O' on page 1 undefined on input line 5."
+  service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
+  service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status: "success", created_at: "T1" }] })
+  service.latex.log.mockResolvedValue({ ok: true, value: { log_text, errors } })
+  const { container } = await openCanvas(service)
+  await page.viewport(500, 600)
+  container.style.height = "500px"
+  await button("分屏").click()
+  const notices = page.getByRole("button", { name: "引用未找到：li2O2O", exact: false })
+  await expect.element(notices).toBeVisible()
+  const heightOf = (slot: string) =>
+    document.querySelector(`[data-slot="${slot}"]`)?.getBoundingClientRect().height ?? 0
+  expect(heightOf("preview-pane")).toBeLessThan(250)
+  expect(heightOf("pdf-notices")).toBeLessThan(40)
+  expect(heightOf("pdf-layer") + heightOf("pdf-notices")).toBe(heightOf("preview-pane"))
+  const text = notices.element().querySelector("span")!
+  expect(text.getBoundingClientRect().width).toBeGreaterThan(0)
+  await notices.click()
+  await expect.poll(() => getComputedStyle(text).clipPath).toBe("none")
+})
+
 test("a notice lists missing chapters and lists, characters that the font lacks, and misspelt references", async () => {
   const service = await startLatexProject(FILES)
   service.latex.pdf.mockResolvedValue({ ok: true, value: chinesePdf(1), job: "j1" })
@@ -379,9 +403,9 @@ test("a notice lists missing chapters and lists, characters that the font lacks,
   service.latex.log.mockResolvedValue({ ok: true, value: { log_text } })
   await openCanvas(service)
   await button("分屏").click()
-  await expect.element(page.getByText("PDF 中有引用显示为问号，找不到：li2O2O")).toBeVisible()
-  await expect.element(page.getByText("PDF 不完整，找不到文件：章/二.tex和main.nls")).toBeVisible()
-  await expect.element(page.getByText("PDF 有缺字，所用字体里没有：吳 錄 导", { exact: true })).toBeVisible()
+  await expect.element(page.getByText("引用未找到：li2O2O")).toBeVisible()
+  await expect.element(page.getByText("缺少文件：章/二.tex和main.nls")).toBeVisible()
+  await expect.element(page.getByText("字体缺字：吳 錄 导", { exact: true })).toBeVisible()
 })
 
 test("Ctrl+F searches the source even if the focus is on a button or only the PDF is shown", async () => {

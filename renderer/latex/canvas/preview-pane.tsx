@@ -1,4 +1,4 @@
-import { createMemo, Match, Show, Switch, untrack } from "solid-js"
+import { createMemo, createSignal, For, Match, Show, Switch, untrack } from "solid-js"
 import { listUndefinedReferences, missingChapters, missingCharacters } from "#common/latex/log.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
@@ -6,7 +6,6 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Canvas } from "#renderer/latex/canvas/canvas-controller.ts"
 import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
 import { LatexPdfErrors } from "#renderer/latex/failure/pdf-errors.tsx"
-import { LatexNotice } from "#renderer/latex/notice.tsx"
 import { LatexPdfView } from "#renderer/latex/pdf/pdf-view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -80,9 +79,19 @@ function PdfNotices(props: { canvas: Canvas; active: boolean }) {
   const { state, compilation } = canvas.controller
   const { pdfJob } = compilation
   const listOf = (names: readonly string[]) => new Intl.ListFormat(intl()).format(names)
-  const missingFiles = createMemo(() => listOf(missingChapters(pdfJob().log)))
-  const missingText = createMemo(() => missingCharacters(pdfJob().log))
-  const undefinedKeys = createMemo(() => listUndefinedReferences(pdfJob().log).join(" "))
+  /** What TeX reports only in the log. */
+  const faults = createMemo(() => {
+    const { log } = pdfJob()
+    const files = listOf(missingChapters(log))
+    const characters = missingCharacters(log)
+    const keys = listUndefinedReferences(log).join(" ")
+    return [
+      files && t("quorvel.latex.missingFromPdf", { files }),
+      characters && t("quorvel.latex.missingFromFont", { characters }),
+      keys && t("quorvel.latex.undefinedReferences", { keys })
+    ].filter(Boolean)
+  })
+  const [isWhole, setWhole] = createSignal(false)
 
   return (
     <>
@@ -96,14 +105,19 @@ function PdfNotices(props: { canvas: Canvas; active: boolean }) {
         onFix={canvas.requestFix}
         fixDisabled={!canvas.canRequestFix() || compilation.job().id !== ""}
       />
-      <Show when={missingFiles()}>
-        <LatexNotice tone="info">{t("quorvel.latex.missingFromPdf", { files: missingFiles() })}</LatexNotice>
-      </Show>
-      <Show when={missingText()}>
-        <LatexNotice tone="info">{t("quorvel.latex.missingFromFont", { characters: missingText() })}</LatexNotice>
-      </Show>
-      <Show when={undefinedKeys()}>
-        <LatexNotice tone="info">{t("quorvel.latex.undefinedReferences", { keys: undefinedKeys() })}</LatexNotice>
+      <Show when={faults().length > 0}>
+        <button
+          type="button"
+          data-slot="pdf-faults"
+          title={faults().join("\n")}
+          aria-expanded={isWhole()}
+          onClick={() => setWhole(!isWhole())}
+        >
+          <Icon name="info" />
+          <span>
+            <For each={faults()}>{(fault) => <span>{fault}</span>}</For>
+          </span>
+        </button>
       </Show>
     </>
   )

@@ -10,7 +10,9 @@ export function locateCause(error: LatexLogError, mainFile: string, texts: Texts
   const cause =
     findMissingPackage(error, texts) ??
     findMissingDatabase(error, texts) ??
+    findNamedEntry(error, texts) ??
     findOpenBrace(error, mainFile, texts) ??
+    findOpenArgument(error, texts) ??
     findOpenEnvironment(error, texts)
   return { ...error, ...cause }
 }
@@ -33,13 +35,23 @@ function findMissingDatabase({ message }: LatexLogError, texts: Texts) {
   return name === undefined ? undefined : findLine(texts, isRequest)
 }
 
+/** For an entry that the style can't print, BibTeX reports the line of the style. */
+function findNamedEntry({ file, message }: LatexLogError, texts: Texts) {
+  const [, complaint, key] = /^(?:\S+\.bst:\d+: )?(.+ for entry (\S+))$/.exec(message) ?? []
+  const entry = key !== undefined && !file?.endsWith(".bib") && findBibliographyEntry(key, texts)
+  return entry ? { ...entry, message: complaint } : undefined
+}
+
 /** Returns the bibliography's entry that has become this part of a .bbl file. */
 export function findEntry(generated: string, line: number, texts: Texts) {
   const textBefore = generated.split("\n").slice(0, line).join("\n")
   const entries = [...textBefore.matchAll(/\\(?:bibitem\s*(?:\[[^]*?\])?\s*|entry)\{([^{}]+)\}/g)]
   const key = entries.at(-1)?.[1]
-  return key === undefined ? undefined : findLine(texts, (code) => /^\s*@/.test(code) && code.includes(`{${key},`))
+  return key === undefined ? undefined : findBibliographyEntry(key, texts)
 }
+
+const findBibliographyEntry = (key: string, texts: Texts) =>
+  findLine(texts, (code) => /^\s*@/.test(code) && code.includes(`{${key},`))
 
 function findLine(texts: Texts, isWanted: (code: string) => boolean) {
   for (const file of texts.keys()) {
@@ -56,19 +68,40 @@ function findOpenBrace({ file, line, message }: LatexLogError, mainFile: string,
   for (const [, name = ""] of includingCode.matchAll(/\\(?:input|include|subfile)\s*\{(.+?)\}/g)) {
     const path = posix.join(posix.dirname(mainFile), name)
     const includedPath = texts.has(path) ? path : `${path}.tex`
-    const line = lineOfOpenBrace(codeOf(texts, includedPath))
+    const [line] = openBraces(codeOf(texts, includedPath))
     if (line) return { file: includedPath, line }
   }
   return undefined
 }
 
-function lineOfOpenBrace(lines: string[]) {
+/** TeX notices at the end of the paragraph that an argument or a formula has no end. */
+function findOpenArgument({ file, line, message }: LatexLogError, texts: Texts) {
+  const isArgument = /^Paragraph ended before .+ was complete/.test(message)
+  if (!file || !line || !(isArgument || message === "Missing $ inserted.")) return undefined
+  const lines = codeOf(texts, file)
+  const isBlank = (code = "") => code.trim() === ""
+  if (!isBlank(lines[line - 1])) return undefined
+  const start = lines.slice(0, line - 1).findLastIndex(isBlank) + 1
+  const paragraph = lines.slice(start, line - 1)
+  const openLine = (isArgument ? openBraces(paragraph) : openDollars(paragraph)).at(-1)
+  return openLine && { line: start + openLine }
+}
+
+function openDollars(lines: string[]) {
+  const dollars = lines.flatMap((code, index) =>
+    Array.from(code.matchAll(/\\.|\$/g)).flatMap(([token]) => (token === "$" ? [index + 1] : []))
+  )
+  return dollars.length % 2 === 1 ? dollars : []
+}
+
+/** Returns the lines of the braces that aren't closed. */
+function openBraces(lines: string[]) {
   const openLines: number[] = []
   for (const [index, code] of lines.entries())
     for (const [token] of code.matchAll(/\\.|[{}]/g))
       if (token === "{") openLines.push(index + 1)
       else if (token === "}") openLines.pop()
-  return openLines[0]
+  return openLines
 }
 
 /** For an environment without its end, TeX reports the line of its beginning, but not the file. */

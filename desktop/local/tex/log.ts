@@ -71,11 +71,16 @@ export function lastWordsOfClass(log: string) {
     .slice(0, MAX_MESSAGE_LENGTH)
 }
 
-/** BibTeX prints the location after the message, on the same line or the next one. */
-export const bibtexErrors = (output: string): LoggedError[] =>
-  [...output.matchAll(/^(.+?)(?:\r?\n)?---line (\d+) of file (.+?)\r?$/gm)]
-    .slice(0, MAX_ERRORS)
-    .map(([, message = "", line, file = ""]) => ({ file, line: Number(line), message }))
+/**
+ * BibTeX prints the location after the message, on the same line or the next one. A style can repeat a message for each
+ * field of an entry.
+ */
+export function bibtexErrors(output: string): LoggedError[] {
+  const reports = output.matchAll(/^(.+?)(?:\r?\n(?:while executing)?)?---line (\d+) of file (.+?)\r?$/gm)
+  const errors = Array.from(reports, ([, message = "", line, file = ""]) => ({ file, line: Number(line), message }))
+  const unique = new Map(errors.map((error) => [JSON.stringify(error), error]))
+  return [...unique.values()].slice(0, MAX_ERRORS)
+}
 
 /** The file whose name BibTeX refused because of a blank. BibTeX breaks the line at the blank. */
 export function nameWithBlank(output: string) {

@@ -102,8 +102,8 @@ texTest("reports each error at its line, and keeps the last PDF however many com
       [{ file: "main.tex", line: 2, message: "LaTeX Error: File `nowhere.sty' not found." }]
     ],
     [article(""), /没有生成 PDF/],
-    ["\\typeout{Package none is missing}\\stop", /Package none is missing$/],
-    ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
+    ["\\typeout{Package none is missing}\\stop", /Package none is missing/],
+    ["\\documentclass{article}", /no legal \\end found/],
     [article("Fine \\textbf{open"), [{ file: "main.tex", line: 3 }]]
   ]
   for (const [main, expected] of cases) {
@@ -154,6 +154,23 @@ for (const hasSandbox of [true, false])
     })
   })
 
+texTest("an argument or a formula without its end is found where it begins, and so is a missing end", async () => {
+  const project = await texProject(await openLocal(), {})
+  const end = "\\end{document}"
+  const cases = [
+    ["Fine \\emph{too}.\nSee \\ref{a and\nmore.\n\nMore.", end, 4, /^Paragraph ended/],
+    ["Costs 5\\$.\nFine $a$, but $b and\nmore.\n\nMore.", end, 4, /^Missing \$/],
+    ["Fine.\n", `% ${end}\n`, 5, /^LaTeX Error: \\end\{document\} is missing/]
+  ] as const
+  for (const [body, ending, line, message] of cases) {
+    await project.write("main.tex", `\\documentclass{article}\n\\begin{document}\n${body}${ending}`)
+    expect(await project.compile()).toMatchObject({
+      status: "success",
+      errors: [{ file: "main.tex", line, message: expect.stringMatching(message) }]
+    })
+  }
+})
+
 texTest("what BibTeX and pictures lack is reported beside the PDF, also after an edit elsewhere", async () => {
   const project = await texProject(await openLocal(), {
     "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n",
@@ -200,6 +217,9 @@ texTest("an error in the bibliography is found in the .bib file", async () => {
   const project = await texProject(await openLocal(), files)
   const [first] = (await project.compile()).errors
   expect(first).toMatchObject({ file: "refs.bib", line: 2, message: "Missing $ inserted." })
+  await project.write("refs.bib", `@misc{a}\n${BOOK.replace("Donald", "D, o, n, a, l, d,")}`)
+  const [unprintable] = (await project.compile()).errors
+  expect(unprintable).toMatchObject({ file: "refs.bib", line: 2, message: expect.stringMatching(/^Too many commas/) })
 })
 
 texTest("after a typo, a compile takes no more passes than after any other edit", async () => {

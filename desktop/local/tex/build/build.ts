@@ -12,3 +12,6 @@ export interface Build {
 
 /** The main file without its extension. The engine's output files begin with it. */
 export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")
+
+/** What TeX reads from the last pass. It can have commands that the document no longer defines. */
+export const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/

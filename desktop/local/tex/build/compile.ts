@@ -7,7 +7,7 @@ import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
 import { programNamedIn } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { decodeText } from "#desktop/local/latex/files/kind.ts"
-import { type Build, stemOf } from "#desktop/local/tex/build/build.ts"
+import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { engineLog, runPasses } from "#desktop/local/tex/build/passes.ts"
 import { createWatchdog, type Limits } from "#desktop/local/tex/build/watchdog.ts"
@@ -40,7 +40,6 @@ const NO_SANDBOX =
 const UNSAFE_IN_NAME = /[$`%~^]/
 /** Imported projects often contain the output of an earlier compile, perhaps by another TeX. */
 const LEFTOVER = /^\.(acn|aux|bcf|fls|glo|idx|lof|log|lot|nav|nlo|out|pdf|run\.xml|slo|snm|synctex\.gz|toc|xdv)$/
-const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
 export async function compile(options: CompileOptions): Promise<Ending> {
   const { mainFile, sources } = options
@@ -103,7 +102,9 @@ function unsupportedEngine(text: string, engine: string) {
 async function attempt(options: CompileOptions, watchdog: ReturnType<typeof createWatchdog>) {
   const { mainFile } = options
   const engine = LATEX_ENGINES[options.engine].program
-  const sources = options.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
+  const sources = options.sources
+    .filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
+    .map((source) => (source.path === mainFile ? withEnd(source) : source))
   const folder = await prepareFolder(options.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
   const folders = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
   const programs = createPrograms(options.installation, folders, watchdog.signal)
@@ -123,6 +124,19 @@ async function attempt(options: CompileOptions, watchdog: ReturnType<typeof crea
       failure: failureMessage(error)
     }
   }
+}
+
+/** Without its end, TeX would drop the last page or the whole PDF. The error appears only if TeX reads that far. */
+const MISSING_END = String.raw`\GenericError{}{LaTeX Error: \string\end{document} is missing}{}{}\end{document}`
+
+function withEnd(source: Source): Source {
+  const { revision, read } = source
+  if (!read) return source
+  const text = decodeText(read())
+  const hasCommand = (name: string) => new RegExp(String.raw`^[^%\n]*\\${name}\s*\{document\}`, "m").test(text)
+  if (!hasCommand("begin") || hasCommand("end")) return source
+  const end = (text.endsWith("\n") ? "" : "\n") + MISSING_END
+  return { ...source, revision: `${revision} with end`, read: () => Buffer.concat([read(), Buffer.from(end)]) }
 }
 
 /** The file that a message names, such as "File 'main.bbl' not created by biblatex". */

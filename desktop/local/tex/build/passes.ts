@@ -2,7 +2,7 @@
 // it passes file names to a shell.
 
 import { join, posix } from "node:path"
-import { type Build, stemOf } from "#desktop/local/tex/build/build.ts"
+import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
 import { runTools } from "#desktop/local/tex/build/tools.ts"
 import { CompileFailure, DocumentFailure, exitFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { lastWordsOfClass, type LoggedError, readLog, texErrors } from "#desktop/local/tex/log.ts"
@@ -25,9 +25,10 @@ export async function runPasses(build: Build): Promise<readonly LoggedError[]> {
   let previousDigest = await auxiliaryDigest(build)
   for (let pass = 1; ; pass++) {
     const { log, errors, restore } = await runCompletePass(build)
+    const isStale = errors.some(({ file = "" }) => GENERATED.test(file))
     // The error is often a half-typed command that swallows the text after it. The auxiliary files from before are better
     // than new ones, and have resolved all references, so another pass can wait for the next job.
-    if (build.folder.isFlawless && pass === 1 && errors.length > 0 && !UNRESOLVED.test(log)) {
+    if (build.folder.isFlawless && pass === 1 && errors.length > 0 && !isStale && !UNRESOLVED.test(log)) {
       await restore()
       return errors
     }

@@ -20,12 +20,12 @@ it.each([
   ["bash 说明.txt", "说明.txt", true],
   ["bash *.txt", "说明.txt", true],
   ["Rscript fit.R", "论文.tex", false],
-  ["xelatex 论文.tex", "论文.tex", false],
-  ["latexmk 论文.tex", "章节/引言.tex", true],
-  ["lualatex 论文.tex", "论文.tex", true],
-  ["pandoc 论文.md -o 论文.docx", "论文.md", true],
-  ["pandoc -d pdf 论文.md", "pdf.yaml", true],
+  ["latexmk 论文.tex", "论文.tex", false],
   ["latexmk 论文.tex", "fit.py", false],
+  ["lualatex 论文.tex", "论文.tex", false],
+  ["lualatex 论文.tex", "图.lua", true],
+  ["pandoc 论文.md -o 论文.docx", "论文.md", false],
+  ["pandoc -d pdf 论文.md", "pdf.yaml", true],
   ["latexmk 论文.tex", ".latexmkrc", true],
   ["xelatex -shell-escape 论文.tex", "章节/引言.tex", true],
   ["xelatex -cnf-line=shell_escape=t 论文.tex", "章节/引言.tex", true],
@@ -44,8 +44,8 @@ it.each([
 })
 
 it("where the settings let documents run programs, a changed document counts as one", async () => {
-  const directory = folderWith({ Makefile: "论文.pdf:\n\tlatexmk 论文.tex" })
-  const approvals = ["make", "git add -A"].map(approve)
+  const directory = folderWith({ ".latexmkrc": "$pdflatex = 'pdflatex -shell-escape %O %S'" })
+  const approvals = ["latexmk 论文.tex", "git add -A"].map(approve)
   noteChangedFiles(directory, [join(directory, "章节/引言.tex")])
   const changed = await Promise.all(approvals.map((one) => changedFiles(one, directory)))
   assert.deepStrictEqual(changed, [["章节/引言.tex"], []])
@@ -78,6 +78,5 @@ it("an approval of a command that may run changed programs ends with the server"
   const find = (pattern: string) =>
     findOutdated([{ id: "per_000000000000", pattern }], [pattern], { directory, worktree: directory })
   assert.lengthOf(await find("make"), 1)
-  assert.lengthOf(await find("latexmk 论文.tex"), 1)
-  assert.lengthOf(await find("xelatex 论文.tex"), 0)
+  assert.lengthOf(await find("latexmk 论文.tex"), 0)
 })

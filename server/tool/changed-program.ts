@@ -74,8 +74,7 @@ export async function findOutdated<A extends Approval>(
   const changedFiles = await Promise.all(found.map((approval) => filesChangedAfter(approval, project)))
   return found.flatMap((approval, index) => {
     const files = changedFiles[index]!
-    const command = commandOfRule(approval.pattern)
-    const isOld = approval.id < startedAt && (mayRun(command, "") || documentRunners.test(command))
+    const isOld = approval.id < startedAt && mayRun(commandOfRule(approval.pattern), "")
     return files.length > 0 || isOld ? [{ approval, files }] : []
   })
 }
@@ -99,25 +98,16 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   return runsTexts ? [...new Set([...found, ...texts])] : found
 }
 
-/** Whether a command does what its documents say, itself or as the settings for it want. */
+/** Whether the settings for typesetting let the documents of a command run programs, as the package "minted" wants it. */
 export async function runsDocumentsIn(command: string, folders: readonly string[], root: string) {
-  if (documentRunners.test(command)) return true
-  if (!/^make( |$)/.test(command)) return false
+  if (!/^(latexmk|make)( |$)/.test(command)) return false
   const places = new Set([Path.home, ...folders.flatMap((folder) => foldersUp(folder, root))])
   const files = [...places].flatMap((folder) => buildSettings.map((name) => join(folder, name)))
   const texts = await Promise.all(files.map((path) => readFile(path, "utf8").catch(() => "")))
-  return texts.some(
-    (text) => runsDocuments.test(text) || text.split(/[^\w-]+/).some((word) => documentRunners.test(word))
-  )
+  return texts.some((text) => runsDocuments.test(text))
 }
 
-/**
- * A document can make these run any program, write to any file, or send what it says to any address. TeX itself, with
- * BibTeX, does nothing of the kind.
- */
-const documentRunners = /^(latexmk|biber|pandoc|context|quarto|\w*lua\w*tex)( |$)/
-
-const buildSettings = ["Makefile", "makefile", "GNUmakefile"]
+const buildSettings = [".latexmkrc", "latexmkrc", "Makefile", "makefile", "GNUmakefile"]
 
 const maxEntries = 20_000
 
@@ -158,7 +148,9 @@ const arrangers =
   /^(git (add|blame|branch|checkout|clone|commit|diff|fetch|init|log|merge|mv|pull|push|reset|restore|rm|show|stash|status|switch|tag)|mkdir|rm|rmdir|touch)( |$)/
 /** Programs that run no file of the folder either, unless the command names one, such as a filter. */
 const typesetters =
-  /^(latexmk|(pdf|xe|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pdf(crop|info|images|totext)|cp|mv)( |$)/
+  /^(latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pandoc|pdf(crop|info|images|totext)|cp|mv)( |$)/
+/** Their documents and settings name further programs, such as a filter or a module. */
+const programLoaders = /^(lua(la)?tex|pandoc)( |$)/
 /** With these options, TeX runs what a document says. */
 const runsDocuments = /shell[-_]?escape|write18|cnf-line/i
 
@@ -196,6 +188,7 @@ export function mayRun(command: string, path: string) {
   if (arrangers.test(command)) return isUsedByPrograms(path)
   const isNamed = path !== "" && command.includes(basename(path))
   const isText = documents.test(path) || data.test(path)
-  if (typesetters.test(command)) return isUsedByPrograms(path) || (isNamed && !isText)
+  if (typesetters.test(command))
+    return isUsedByPrograms(path) || (!isText && (isNamed || (path !== "" && programLoaders.test(command))))
   return !isText || isNamed || /[*?[]/.test(command)
 }

@@ -48,8 +48,7 @@ it.live.each<[line: string, name: string, waits: boolean, question?: Effect.Effe
   ["python3 fit.py", "random.py", true],
   ["python3 fit.py", "论文.tex", false],
   ["make all", "Makefile", false],
-  ["xelatex 论文.tex", "论文.tex", false],
-  ["latexmk 论文.tex", "论文.tex", true],
+  ["latexmk 论文.tex", "论文.tex", false],
   // The user has just been asked about it.
   ["python3 fit.py", "random.py", false, wasAsked],
   ["python3 fit.py; git status", "设置", true, wasAsked]

@@ -1,6 +1,6 @@
 // Puts a new version in the place of a file without losing what other programs write to it at the same time.
 
-import { appendFileSync, readFileSync, renameSync } from "node:fs"
+import { appendFileSync, lstatSync, readFileSync, renameSync } from "node:fs"
 import { appendFile, readFile, rm } from "node:fs/promises"
 import { dirname } from "node:path"
 import { moveSync, retryWhileInUse } from "#common/file-in-use.ts"
@@ -39,6 +39,8 @@ export async function exchange({ file, expected, next }: Exchange): Promise<bool
   })
   if (typeof spare === "boolean" || expected === "no file") return spare !== false
   try {
+    // Programs write through a link to its target.
+    if (lstatSync(spare).isSymbolicLink()) return true
     await aside.settle()
     const old = Buffer.concat([expected, added])
     return await keepLateWrites({ file, spare, old, next: next && Buffer.concat([next.content, added]) })

@@ -97,6 +97,10 @@ export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }
   return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
 }
 
+/** Whether only the running shell knows which folder the command enters. A wildcard can match a link that leads out. */
+export const entersUnknownFolder = (command: ShellCommand) =>
+  isDirectoryChange(command) && command.words.some(({ value }) => value.includes(unknownText) || /[*?]/.test(value))
+
 /**
  * Whether each `cd` of the line surely runs, and only once. In zsh, the last one of a pipe also counts for later
  * commands.
@@ -108,7 +112,7 @@ export function hasKnownFolders(line: string, commands: readonly ShellCommand[])
   return (
     lastChange < 0 ||
     ((isChain || before.every(isDirectoryChange)) &&
-      !commands.some((command) => command.isPiped && isDirectoryChange(command)) &&
+      !commands.some((command) => (command.isPiped && isDirectoryChange(command)) || entersUnknownFolder(command)) &&
       !/\|\||\bdo\b/.test(line))
   )
 }

@@ -173,6 +173,8 @@ describe("asks about what might change something", () => {
     "printf %d 'a[$(touch b)]'",
     "ls $KEY",
     "cd $KEY",
+    // It could match a link that leads out of the project.
+    "cd lin* && cat b.tex",
     // In zsh, this enters the folder "other".
     "cd app other && cat b.tex",
     "ls $PWD",

@@ -4,8 +4,8 @@ import { hasRule } from "#server/config/permission/rule.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { keepsPrograms } from "#server/tool/changed-program.ts"
-import { bareName, type ShellCommand, type ShellGrammar, unknownText } from "#server/tool/shell/command.ts"
-import { isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
+import { bareName, type ShellCommand, type ShellGrammar } from "#server/tool/shell/command.ts"
+import { entersUnknownFolder, isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
 import { fileTest, isPlainLine } from "#server/tool/shell/harmless.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
 import { editedPaths, findAllowed, findViews, type Reader, type View } from "#server/tool/shell/reading.ts"
@@ -25,8 +25,8 @@ export async function findUnasked(
   { grammar, reader }: { readonly grammar: ShellGrammar; readonly reader: Reader }
 ): Promise<Unasked> {
   // `cd` to a known folder only needs permission for that.
-  const unasked = new Set(commands.filter((command) => isDirectoryChange(command) && !command.words.some(isUnknown)))
-  const isPlain = isPlainLine(line, grammar) && holdsOnly(line, commands)
+  const unasked = new Set(commands.filter((command) => isDirectoryChange(command) && !entersUnknownFolder(command)))
+  const isPlain = isPlainLine(line, grammar) && holdsOnly(line, commands) && !commands.some(entersUnknownFolder)
   if (!isPlain || commands.some(({ isGuess }) => isGuess) || reader.places.length >= maxPlaces)
     return { harmless: new Set(), unasked, edits: [] }
 
@@ -61,8 +61,6 @@ export async function findUnasked(
 const isGit = ({ words }: ShellCommand) => bareName(words[0]?.value ?? "") === "git"
 
 const isHarmless = (views: readonly View[]) => editedPaths(views).length === 0
-
-const isUnknown = ({ value }: ShellCommand["words"][number]) => value.includes(unknownText)
 
 /** Whether there are only separators around the commands, and no keywords such as "for". */
 const holdsOnly = (line: string, commands: readonly ShellCommand[]) =>

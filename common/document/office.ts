@@ -1,7 +1,6 @@
 // Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
 // presentations, and spreadsheets.
 
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
@@ -9,6 +8,7 @@ import { sheetTexts } from "#common/document/sheets.ts"
 import { readSlides } from "#common/document/slides.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"

@@ -1,10 +1,10 @@
 // Reads the text of a document: PDF, office files and plain text. Runs in a worker thread, because a large file takes
 // seconds.
 
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
 import type { Metadata } from "#common/document/pdf.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 
 export interface DocumentPage {

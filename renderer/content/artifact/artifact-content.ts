@@ -1,8 +1,7 @@
 import type { ParseError } from "jsonc-parser"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
-
-const SAMPLE_BYTES = 1_000_000
 
 export interface ArtifactContent {
   type: "text" | "binary"
@@ -24,24 +23,9 @@ export function artifactBytes({ type, content, omittedSize, encoding }: Artifact
   return bytes
 }
 
-/** The server sends text in an old Chinese encoding as binary. */
+/** The server sends text in an old encoding as binary. */
 export const textOfFile = (file: ArtifactContent) =>
-  file.type === "text" ? file.content : decodeText(artifactBytes(file))
-
-/** Chinese Windows writes text files as GB18030, which is hardly ever valid UTF-8. */
-export function decodeText(bytes: Uint8Array) {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes)
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
-  } catch {
-    // A few broken characters don't rule out UTF-8: TeX breaks the lines of its log inside characters.
-    const head = new TextDecoder().decode(bytes.subarray(0, SAMPLE_BYTES))
-    const count = (pattern: RegExp) => head.match(pattern)?.length ?? 0
-    const encoding = count(/[\u4e00-\u9fff]/g) > count(/\uFFFD/g) ? "utf-8" : "gb18030"
-    return new TextDecoder(encoding).decode(bytes)
-  }
-}
+  file.type === "text" ? file.content : decodeAnyEncoding(artifactBytes(file))
 
 /** Indents JSON, JSON Lines or JSON with comments. Rejects if any part of it doesn't parse. */
 export async function artifactJSON(text: string, path: string) {

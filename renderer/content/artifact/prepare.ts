@@ -1,13 +1,9 @@
 // Turns the bytes of a file into what the pane draws. Each library is loaded when the first file needs it.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"
-import {
-  artifactBytes,
-  type ArtifactContent,
-  artifactJSON,
-  decodeText
-} from "#renderer/content/artifact/artifact-content.ts"
+import { artifactBytes, type ArtifactContent, artifactJSON } from "#renderer/content/artifact/artifact-content.ts"
 import type { FrameOptions } from "#renderer/content/artifact/frame-document.ts"
 import { type ArtifactKind, artifactMime } from "#renderer/content/artifact/kind.ts"
 import type { PictureSource } from "#renderer/content/artifact/pictures.ts"
@@ -42,7 +38,7 @@ type Preparation = (bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) => 
 /** Markup is parsed twice on the page's main thread: to sanitize it and to show it. */
 const MAX_MARKUP_BYTES = 16 * 1024 * 1024
 
-const prepareText: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
+const prepareText: Preparation = async (bytes) => ({ type: "text", text: decodeAnyEncoding(bytes) })
 
 const prepareArchive: Preparation = async (bytes, { path }) => {
   const { archivePreview } = await import("#renderer/content/artifact/archive/preview.ts")
@@ -59,7 +55,7 @@ const prepareMedia =
 const preparations: Record<ArtifactKind, Preparation> = {
   code: prepareText,
   text: prepareText,
-  json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
+  json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeAnyEncoding(bytes), path) }),
   markdown: async (bytes, request) =>
     prepareFrame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
   // An HTML file has its own styles.
@@ -110,7 +106,7 @@ async function prepareFrame(markup: string, options?: FrameOptions) {
 const prepareTextFrame = async (markup: string) => ({ ...(await prepareFrame(markup)), textOnly: true }) as const
 
 function prepareWebPage(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
-  if (!/^\s*</.test(decodeText(bytes.subarray(0, 512)))) throw new Error("legacy")
+  if (!/^\s*</.test(decodeAnyEncoding(bytes.subarray(0, 512)))) throw new Error("legacy")
   return preparations.html(bytes, request)
 }
 
@@ -129,7 +125,7 @@ const preparePagedFrame = async ({
 
 function markupText(bytes: Uint8Array) {
   if (bytes.length > MAX_MARKUP_BYTES) throw new Error("size")
-  return decodeText(bytes)
+  return decodeAnyEncoding(bytes)
 }
 
 function createBlobURL(blob: Blob) {

@@ -1,9 +1,10 @@
 // Converts what a tool call has reported about a file into the content of its preview.
 
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { FileContent } from "#common/file.ts"
 import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
-import { artifactBytes, decodeText } from "#renderer/content/artifact/artifact-content.ts"
+import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
@@ -37,7 +38,7 @@ export const normalizeImageSrc = ({ content, mimeType }: FileContent, path: stri
 export function textOfContent(file: FileContent) {
   if (file.encoding !== "base64") return file.content
   try {
-    return decodeText(artifactBytes(file))
+    return decodeAnyEncoding(artifactBytes(file))
   } catch (error) {
     console.warn("Could not decode a file for its preview", error)
     return ""

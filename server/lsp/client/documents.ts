@@ -1,11 +1,11 @@
 // The files that are open in a language server. The server no longer reads these from disk, so changes have to be sent.
 
 import { Effect, type PlatformError } from "effect"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { Connection } from "#server/lsp/client/connection.ts"
 import { languageOf } from "#server/lsp/client/language.ts"
 import { uriOf } from "#server/lsp/client/protocol.ts"
 import type { Position } from "#server/lsp/diagnostic.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { type FileStat, FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
@@ -41,7 +41,7 @@ export const makeDocuments = Effect.fnUntraced(function* (input: {
 
   const read = Effect.fnUntraced(function* (path: string) {
     const stamp = stampOf(yield* fs.stat(path))
-    return { stamp, text: readableText(yield* fs.readFile(path)) }
+    return { stamp, text: decodeAnyEncoding(yield* fs.readFile(path)) }
   })
 
   const notifyFileChange = (path: string, type: number) =>

@@ -1,9 +1,9 @@
 import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { guessEncoding } from "#common/encoding/encoding.ts"
 import { runGit } from "#server/project/git/run.ts"
 import { scratchFolder, tryFileWork } from "#server/project/git/scratch-folder.ts"
-import { guessEncoding } from "#server/runtime/file/encoding.ts"
 
 /**
  * Merges two versions of a text, line by line and byte for byte. Returns undefined if both have changed the same or

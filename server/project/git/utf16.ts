@@ -3,11 +3,11 @@
 import { mkdir, open, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
+import { guessEncoding, decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { emptyPatch, patchesByFile, type PatchOptions, plainDiff } from "#server/project/git/diff.ts"
 import { findBlobs, readBlobs } from "#server/project/git/objects.ts"
 import { type GitOptions, runGit } from "#server/project/git/run.ts"
 import { scratchFolder, tryFileWork } from "#server/project/git/scratch-folder.ts"
-import { guessEncoding, readableText } from "#server/runtime/file/encoding.ts"
 
 /** A version is the name of a blob or the content of a file, or undefined if the file doesn't exist. */
 export interface Sides {
@@ -75,7 +75,7 @@ const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], gitOptio
       typeof side === "string" ? blobs.get(found.get(side)?.id ?? "") : (side ?? Buffer.alloc(0))
     )
     if (!contents.some((bytes) => bytes && isUtf16(bytes))) return []
-    const [before, after] = contents.map((bytes) => bytes && readableText(bytes))
+    const [before, after] = contents.map((bytes) => bytes && decodeAnyEncoding(bytes))
     const isText = before !== undefined && after !== undefined && !`${before}${after}`.includes("\0")
     return isText ? [{ path, before, after }] : []
   })

@@ -3,7 +3,7 @@
 import { NodeServices } from "@effect/platform-node"
 import { Context, type Duration, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
 import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
-import { readableText } from "#server/runtime/file/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { withStarters } from "#server/runtime/process/spawner.ts"
 import { killAtExit } from "#server/runtime/process/tree.ts"
@@ -105,7 +105,11 @@ function* make() {
       const exitCode = yield* child.exitCode
       if (okExitCodes.length === 0 || okExitCodes.includes(exitCode)) return
       yield* Effect.raceFirst(Fiber.join(stderr.reading), sleepInSteps(250, 10))
-      return yield* new AppProcessError({ command: describe(command), exitCode, stderr: readableText(stderr.bytes()) })
+      return yield* new AppProcessError({
+        command: describe(command),
+        exitCode,
+        stderr: decodeAnyEncoding(stderr.bytes())
+      })
     })
     return (includeStderr ? child.all : child.stdout).pipe(
       Stream.decodeText(),

@@ -4,10 +4,10 @@ import type { ChildProcess, IOType } from "node:child_process"
 import type { Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
 import launch from "cross-spawn"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import { killTreeOnWindows } from "#common/taskkill.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
 
@@ -54,7 +54,7 @@ class RunFailedError extends Error {
   readonly stderr: Buffer
 
   constructor(cmd: Command, { code, stdout, stderr }: RunResult) {
-    super(`Command failed with code ${code}: ${cmd.join(" ")}\n${readableText(stderr).trim()}`.trimEnd())
+    super(`Command failed with code ${code}: ${cmd.join(" ")}\n${decodeAnyEncoding(stderr).trim()}`.trimEnd())
     this.cmd = [...cmd]
     this.code = code
     this.stdout = stdout

@@ -1,5 +1,5 @@
 import type { Readable } from "node:stream"
-import { readableText } from "#server/runtime/file/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 
 /**
  * Reads a program's error output to the end, so that a full pipe never blocks it. Returns a function that returns its
@@ -10,7 +10,7 @@ export function captureStderrTail(output: Readable, maxBytes = 2000) {
   output.on("data", (chunk: Buffer) => (bytes = Buffer.from(Buffer.concat([bytes, chunk]).subarray(-maxBytes))))
   // The first character may be incomplete.
   return () =>
-    readableText(bytes)
+    decodeAnyEncoding(bytes)
       .replace(/^\uFFFD+/, "")
       .trim()
 }

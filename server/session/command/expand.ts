@@ -2,6 +2,7 @@
 
 import { Effect } from "effect"
 import type { CommandInfo } from "#common/command.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { generateID } from "#common/identifier.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Config } from "#server/config/config.ts"
@@ -10,7 +11,6 @@ import { redact } from "#server/history/redact.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { commandEnvironment, readableGitEnvironment } from "#server/runtime/process/environment.ts"
@@ -80,7 +80,7 @@ export const makeExpand = Effect.gen(function* () {
       }
       const process = shellCommand(shell, line, { cwd, env: withGitSettings(env, git.config) })
       const { stdout, stdoutTruncated } = yield* processes.run(process, limits)
-      return readableText(stdout) + (stdoutTruncated ? "\n...output truncated..." : "")
+      return decodeAnyEncoding(stdout) + (stdoutTruncated ? "\n...output truncated..." : "")
     })
     const id = generateID("job")
     yield* jobs.start({ id, background: false, metadata: { sessionId: sessionID } }, work)

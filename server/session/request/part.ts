@@ -2,6 +2,7 @@
 
 import { fileURLToPath } from "node:url"
 import { Cause, Effect } from "effect"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { FileRequest, Part, RequestPart } from "#common/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
@@ -9,7 +10,6 @@ import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { readableText } from "#server/runtime/file/encoding.ts"
 import { decodeDataUrl, documentFormat, isText, makeTextSaver, nameOf } from "#server/session/request/attached-text.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { isTable, MAX_TABLE_BYTES } from "#server/tool/read/file-lines.ts"
@@ -69,7 +69,7 @@ export const makePartResolver = Effect.gen(function* () {
     if (isText(part.mime)) {
       const bytes = decodeDataUrl(part.url)
       if (bytes.length <= (isTable(name) ? MAX_TABLE_BYTES : MAX_BYTES))
-        return [note(`The user attached ${name}:\n\n${readableText(bytes)}`), part]
+        return [note(`The user attached ${name}:\n\n${decodeAnyEncoding(bytes)}`), part]
     } else if (documentFormat(part) === undefined) {
       return [note(`The user attached ${name} (${part.mime}). Its content cannot be read here.`), part]
     }

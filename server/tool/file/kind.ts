@@ -2,7 +2,7 @@
 
 import { extname } from "node:path"
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
-import { guessEncoding } from "#server/runtime/file/encoding.ts"
+import { guessEncoding } from "#common/encoding/encoding.ts"
 import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 

@@ -1,6 +1,8 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
+import type { OldEncoding } from "#common/encoding/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
+import { encodeOldText } from "#server/runtime/file/old-encoding.ts"
 import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
 
 const gb = (...bytes: readonly number[]) => Buffer.from(bytes)
@@ -44,6 +46,30 @@ describe("a text file", () => {
     })
   )
 
+  it.effect.each<[OldEncoding, string]>([
+    ["gb18030", "温度(℃),长度(μm)\n25,3\n"],
+    ["gb18030", "材料,镍钴锰酸锂\n"],
+    ["big5", "姓名,成績\n張偉,92\n"],
+    ["big5", "時間,電壓\n"],
+    ["shift_jis", "名前,点数\n田中,92\n"],
+    ["shift_jis", "サンプル,ﾃﾞｰﾀ\n"],
+    ["euc-jp", "年度,サンプル\n"],
+    ["euc-kr", "이름,성적\n김민수,92\n"],
+    ["windows-1251", "Город,Население\nМосква,12\n"],
+    ["koi8-r", "Город,Население\nМосква,12\n"],
+    ["windows-1253", "Έτος,Θερμοκρασία\n"],
+    ["windows-1252", "T (°C),Length (µm)\n25,3\n"],
+    ["windows-1252", "résumé"],
+    ["windows-1252", "Année,Température\nété,25 ± 3\n"]
+  ])("is recognised by a few words: %s, %s", ([encoding, text]) =>
+    Effect.gen(function* () {
+      const bytes = encoding === "gb18030" ? encodeGb18030(text) : encodeOldText(text, encoding)
+      const file = yield* decode(bytes)
+      assert.deepStrictEqual(file, { text, format: { ...newFile, encoding } })
+      assert.isTrue(bytes.equals(yield* encode(file.text, file.format)))
+    })
+  )
+
   it.effect("encodes new text with the encoding and line endings of the file", () =>
     Effect.gen(function* () {
       const { format } = yield* decode(paper)
@@ -54,9 +80,9 @@ describe("a text file", () => {
 
   it.effect("accepts only new ASCII characters if the encoding is uncertain", () =>
     Effect.gen(function* () {
-      const japanese = Buffer.from("985f95b682cc95fb964082c68c8b89ca0a", "hex")
-      const { text, format } = yield* decode(japanese)
-      const longer = Buffer.concat([japanese, Buffer.from("% 1\n")])
+      const short = gb(0xc4, 0xea, 0x0a)
+      const { text, format } = yield* decode(short)
+      const longer = Buffer.concat([short, Buffer.from("% 1\n")])
       assert.isTrue(longer.equals(yield* encode(`${text}% 1\n`, format)))
       assert.include((yield* Effect.flip(encode(`${text}结论\n`, format))).message, "in which encoding")
     })

@@ -2,9 +2,9 @@
 
 import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
-import { encodeBig5 } from "#server/runtime/file/big5.ts"
-import { type Encoding, guess } from "#server/runtime/file/encoding.ts"
+import { type Encoding, guess } from "#common/encoding/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
+import { encodeOldText } from "#server/runtime/file/old-encoding.ts"
 
 /** Everything besides the text that is needed to write a file back the same way. */
 export interface TextFormat {
@@ -101,19 +101,7 @@ function toBytes(text: string, encoding: Encoding): Buffer {
       return Buffer.from(text, "utf16le").swap16()
     case "gb18030":
       return encodeGb18030(text)
-    case "big5":
-      return encodeBig5(text)
-    case "windows-1252":
-      return encodeWindows1252(text)
+    default:
+      return encodeOldText(text, encoding)
   }
-}
-
-/** Node has no encoder for it. It differs from Latin-1 in 27 characters, such as typographic quotes. */
-function encodeWindows1252(text: string) {
-  const characters = toText(
-    Uint8Array.from({ length: 256 }, (_, byte) => byte),
-    "windows-1252"
-  )
-  const codes = new Map(Array.from(characters, (character, byte) => [character, byte]))
-  return Buffer.from(Array.from(text, (character) => codes.get(character) ?? 0x3f))
 }

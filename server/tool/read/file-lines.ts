@@ -1,8 +1,8 @@
 // Reads the beginning of a file or a range of its lines, without loading the rest.
 
 import { Effect, type PlatformError, Stream } from "effect"
+import { type Guess, guessEncoding } from "#common/encoding/encoding.ts"
 import { isSheetText } from "#server/project/document/documents.ts"
-import { type Guess, guessEncoding } from "#server/runtime/file/encoding.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import { type LineWindow, makeLineReader } from "#server/tool/read/line-window.ts"
@@ -68,7 +68,10 @@ export const requestedLines = Effect.fnUntraced(function* (
 const tableNote =
   "This is the beginning of a table. To count or calculate, run a program that reads all of it instead of going on."
 
-const noteOnEncoding = ({ encoding, isDoubtful }: Guess) =>
-  encoding === "utf-8" || isDoubtful
-    ? []
-    : [`The file is encoded in ${encoding.toUpperCase()}. Edits keep that, but TeX and most programs expect UTF-8.`]
+function noteOnEncoding({ encoding, isDoubtful, other }: Guess) {
+  if (encoding === "utf-8") return []
+  const name = encoding.toUpperCase()
+  if (other) return [`The file is shown as ${name} text, but could as well be ${other.toUpperCase()}.`]
+  if (isDoubtful) return [`The file is shown as ${name} text, but its encoding is uncertain.`]
+  return [`The file is encoded in ${name}. Edits keep that, but TeX and most programs expect UTF-8.`]
+}

@@ -2,8 +2,8 @@
 
 import { isAscii } from "node:buffer"
 import { TextDecoder } from "node:util"
+import { makeSniffer } from "#common/encoding/encoding.ts"
 import type { Lines } from "#server/history/known-files.ts"
-import { makeSniffer } from "#server/runtime/file/encoding.ts"
 
 export const MAX_LINE_LENGTH = 2000
 export const MAX_BYTES = 50 * 1024

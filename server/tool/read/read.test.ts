@@ -118,6 +118,15 @@ it.live.each([
   })
 )
 
+it.live("says if a file fits two encodings equally well", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "年.txt": Buffer.from("c4ea", "hex") })
+    const { output } = yield* read(directory, { filePath: "年.txt" })
+    assert.include(output, "1: 年")
+    assert.include(output, "shown as GB18030 text, but could as well be BIG5")
+  })
+)
+
 it.live("tells the model the next offset, and reports an offset beyond the end", () =>
   Effect.gen(function* () {
     const directory = folderWith({ "a.txt": "1\n2\n3\n", empty: "" })

@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { Stream } from "effect"
-import { type Encoding, guessEncoding } from "#server/runtime/file/encoding.ts"
+import { type Encoding, guessEncoding } from "#common/encoding/encoding.ts"
 
 interface Decoder {
   /** The beginning of a line whose encoding is still unclear. */

@@ -4,7 +4,7 @@ import { isUtf8 } from "node:buffer"
 import { setImmediate } from "node:timers/promises"
 import { TextDecoder } from "node:util"
 import { createContext, runInContext } from "node:vm"
-import { readableText } from "#server/runtime/file/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { PageFormat } from "#server/tool/web/page-elements.ts"
 
 /** The server does other work between the parts of a page. Only a page that is nested very deeply reaches these limits. */
@@ -16,13 +16,13 @@ const pageLimitMs = 5000
 export function decodePage(body: Buffer, contentType: string) {
   // Converted sites often still declare their old encoding. Its bytes are hardly ever valid UTF-8, except for a word or two.
   const isConverted = /\p{Script=Han}|(?:[^\0-\x7F][\0-\x7F]*){3}/u
-  if (isUtf8(body) && (/utf-?8/i.test(contentType) || isConverted.test(body.toString()))) return readableText(body)
+  if (isUtf8(body) && (/utf-?8/i.test(contentType) || isConverted.test(body.toString()))) return decodeAnyEncoding(body)
   const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
   const inPage = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(
     body.toString("latin1", 0, 2048)
   )
   const [decoder] = [inHeader, inPage].flatMap((found) => decoderFor(found?.[1] ?? "") ?? [])
-  return decoder === undefined ? readableText(body) : decoder.decode(body)
+  return decoder === undefined ? decodeAnyEncoding(body) : decoder.decode(body)
 }
 
 /** Ignores Latin-1 and UTF-8, which many servers declare for all files. The encoding is then guessed from the bytes. */

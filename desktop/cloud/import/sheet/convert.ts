@@ -1,6 +1,6 @@
 // Converts a spreadsheet file into the request that creates its document. The size is checked before and after.
 
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"
 import { convertToXlsx } from "#common/office/workbook.ts"

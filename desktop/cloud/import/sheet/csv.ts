@@ -1,4 +1,4 @@
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { type Sheet, sheetOf, workbookOf } from "#desktop/cloud/import/sheet/snapshot.ts"
 
 const DELIMITERS = [",", "\t", ";"]

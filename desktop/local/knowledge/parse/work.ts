@@ -1,9 +1,9 @@
 // Reads bibliographic data from a PDF's metadata. Nothing is guessed from the text, but it has to confirm the authors: a
 // wrong author in a list of references is worse than a missing one.
 
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
 import type { Metadata } from "#common/document/pdf.ts"
 import { parseXml, type XmlElement } from "#common/document/xml.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { withoutAbsent } from "#common/json.ts"
 
 export interface Work {

@@ -3,7 +3,7 @@
 import { mkdirSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { removeSync } from "#common/file-in-use.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"

@@ -2,7 +2,7 @@
 // neither the editor nor the agent could open them.
 
 import { isUtf8 } from "node:buffer"
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"

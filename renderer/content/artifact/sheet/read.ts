@@ -1,6 +1,6 @@
 import { placeCells } from "#common/document/web-table.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isText } from "#common/office/signature.ts"
-import { decodeText } from "#renderer/content/artifact/artifact-content.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/delimited.ts"
 import { MAX_ROWS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
@@ -9,10 +9,10 @@ import { readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
-    const text = decodeText(bytes)
+    const text = decodeAnyEncoding(bytes)
     return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
-  if (extension === "xls" && isText(bytes)) return [toSheet("", readTextRows(decodeText(bytes)), String)]
+  if (extension === "xls" && isText(bytes)) return [toSheet("", readTextRows(decodeAnyEncoding(bytes)), String)]
   const sheets =
     extension === "ods"
       ? await (await import("#renderer/content/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)

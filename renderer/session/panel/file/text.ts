@@ -1,6 +1,7 @@
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { FileContent } from "#common/file.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { artifactBytes, decodeText } from "#renderer/content/artifact/artifact-content.ts"
+import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
@@ -8,7 +9,7 @@ import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 export function decodeFileText(path: string, content: FileContent): FileContent {
   const isLarge = content.omittedSize !== undefined || content.content.length > MAX_SHOWN_BYTES
   if (content.type === "text" || isLarge || !isTextFile(path)) return content
-  const text = decodeText(artifactBytes(content))
+  const text = decodeAnyEncoding(artifactBytes(content))
   return text.includes("\0") ? content : { type: "text", content: text }
 }
 

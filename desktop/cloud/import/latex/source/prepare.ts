@@ -2,7 +2,7 @@
 
 import { readdir, readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
-import { decodeAnyEncoding } from "#common/document/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { createPathIndex, isDocument, latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"

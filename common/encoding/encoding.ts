@@ -1,0 +1,101 @@
+// Detects the encoding of a text from its bytes, in each process the same.
+
+import { ASCII_CHARACTERS, ASCII_COST, languageCosts } from "#common/encoding/language.ts"
+
+export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding
+export type OldEncoding = keyof typeof languageCosts
+
+export interface Guess {
+  readonly encoding: Encoding
+  /** Set if other encodings are as likely, or this one is a bad match. Text written in it may be unreadable. */
+  readonly isDoubtful?: boolean
+  /** The encoding that is nearly as likely. */
+  readonly other?: Encoding
+}
+
+/** Decodes a text for reading only. Invalid bytes become U+FFFD. */
+export const decodeAnyEncoding = (bytes: Uint8Array) => new TextDecoder(guessEncoding(bytes)).decode(bytes)
+
+/** Takes a whole file or its beginning. */
+export const guessEncoding = (bytes: Uint8Array): Encoding => guess(bytes).encoding
+
+export function guess(bytes: Uint8Array): Guess {
+  const sniffer = makeSniffer()
+  for (let at = 0; at < bytes.length && !sniffer.isFull(); at += CHUNK_BYTES)
+    sniffer.add(bytes.subarray(at, at + CHUNK_BYTES))
+  return sniffer.guess()
+}
+
+/** Whole files are checked in chunks of the same size as streams, so that the result is the same. */
+const CHUNK_BYTES = 64 * 1024
+
+/** Uses the first chunk that is not pure ASCII and the one after it. A long English beginning says nothing. */
+export function makeSniffer() {
+  const evidence: Uint8Array[] = []
+  const guess = () => judge(join(evidence))
+  const isFull = () => evidence.length === 2
+  return {
+    add: (chunk: Uint8Array) => {
+      if (!isFull() && (evidence.length === 1 || !isAscii(chunk))) evidence.push(chunk)
+    },
+    isFull,
+    guess,
+    encoding: () => guess().encoding
+  }
+}
+
+const LINE_FEED = 0x0a
+/** More text would hardly make the guess better. */
+const SAMPLE_BYTES = 4096
+/** How much less likely, in bits, another encoding has to be. */
+const MIN_LEAD = 8
+/** What a byte outside ASCII costs if the text makes no sense. In the common languages, it costs 4 to 7. */
+const MAX_BYTE_COST = 8.5
+
+function judge(evidence: Uint8Array): Guess {
+  if (evidence[0] === 0xff && evidence[1] === 0xfe) return { encoding: "utf-16le" }
+  if (evidence[0] === 0xfe && evidence[1] === 0xff) return { encoding: "utf-16be" }
+  // With `stream`, it ignores an incomplete last character.
+  const read = new TextDecoder().decode(evidence, { stream: true })
+  const damaged = count(read, /\uFFFD/g)
+  // A UTF-8 text may contain single broken characters, for example where TeX breaks the lines of its log.
+  if (damaged === 0 || damaged * 2 <= count(read, /[^\0-\x7F\uFFFD]/g)) return { encoding: "utf-8" }
+
+  const sample = foreignLines(evidence)
+  const [best, next] = Object.entries(languageCosts)
+    .map(([name, costOf]) => ({ encoding: name as OldEncoding, cost: costOf(decode(sample, name)) }))
+    .toSorted((one, other) => one.cost - other.cost)
+  const { encoding, cost } = best!
+  if (next!.cost - cost < MIN_LEAD) return { encoding, isDoubtful: true, other: next!.encoding }
+  const letters = count(decode(sample, encoding), ASCII_CHARACTERS)
+  const isSenseless = cost - letters * ASCII_COST > (sample.length - letters) * MAX_BYTE_COST + MIN_LEAD
+  return isSenseless ? { encoding, isDoubtful: true } : { encoding }
+}
+
+/** Returns the first lines that aren't pure ASCII. In all these encodings, a line feed is a byte of its own. */
+function foreignLines(bytes: Uint8Array) {
+  const lines: Uint8Array[] = []
+  for (let at = 0, length = 0; at < bytes.length && length < SAMPLE_BYTES;) {
+    const end = bytes.indexOf(LINE_FEED, at) + 1 || bytes.length
+    const line = bytes.subarray(at, Math.min(end, at + SAMPLE_BYTES))
+    if (!isAscii(line)) length += lines[lines.push(line) - 1]!.length
+    at = at + line.length
+  }
+  return join(lines)
+}
+
+const isAscii = (bytes: Uint8Array) => bytes.every((byte) => byte < 0x80)
+
+function join(parts: readonly Uint8Array[]) {
+  const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+  let at = 0
+  for (const part of parts) {
+    joined.set(part, at)
+    at += part.length
+  }
+  return joined
+}
+
+const decode = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding).decode(bytes)
+
+const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0

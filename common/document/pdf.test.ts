@@ -126,6 +126,66 @@ test.each<[name: string, pieces: Piece[], expected: string]>([
   expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
 })
 
+/** Pieces in the order in which they are drawn: their place in a line of letters, and their height above the baseline. */
+type Drawn = [shown: string, place: number, rise?: number, height?: number]
+
+test.each<[name: string, drawn: Drawn[], expected: string]>([
+  [
+    "from right to left",
+    [
+      ["9105", 5.5],
+      ["0", 4],
+      ["=", 2.5],
+      ["2", 1, 4, 7],
+      ["R", 0],
+      [".", 4.9]
+    ],
+    "R^2 = 0.9105"
+  ],
+  [
+    "sign by sign",
+    [
+      ["29", 0],
+      ["04", 2.4],
+      ["m", 4.4],
+      [".", 1.9],
+      ["(", -1],
+      [")", 5.4]
+    ],
+    "(29.04m)"
+  ],
+  [
+    "as a fraction",
+    [
+      ["d", 6, -8],
+      ["b", 6, 8],
+      ["c", 4, -8],
+      ["a", 4, 8],
+      ["k", 0],
+      ["+", 5, -8],
+      ["+", 5, 8],
+      ["=", 2]
+    ],
+    "k = a+b c+d"
+  ],
+  [
+    "twice, to look bold",
+    [
+      ["1943", 0],
+      ["1943", 0.05],
+      ["in", 5],
+      ["in", 5.05]
+    ],
+    "1943 in"
+  ]
+])("what is drawn %s is read as it is printed", async (_, drawn, expected) => {
+  const shown = drawn.map(
+    ([characters, place, rise = 0, height = 10]) =>
+      `/F ${height} Tf 1 0 0 1 ${100 + place * 6} ${500 + rise} Tm (${characters.replace(/[()]/, "\\$&")}) Tj`
+  )
+  expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
+})
+
 test("digits in old style are digits, and ligatures are letters, also if their bytes are swapped", async () => {
   const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <66006900> <42> <f732> endbfchar"
   const font = HELVETICA.replace("/Helvetica", "/Helvetica/ToUnicode 5 0 R")

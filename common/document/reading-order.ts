@@ -1,0 +1,311 @@
+// Puts the pieces of a line into the order in which they are read. Formula editors draw them font by font, often from right
+// to left, and some programs draw bold text twice.
+
+import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+
+/** How far a piece is from the baseline of its line, in letter heights, as all lengths here. Fonts differ in this. */
+const MAX_SHIFT = 0.35
+/** The same for exponents and indices, which are smaller. The halves of a fraction are further away. */
+const SMALLER = { size: 0.85, maxShift: 0.6 }
+/** How far the upper half of a fraction is above the lower one, and the limits of a sum are from its line. */
+const MAX_RISE = 2
+/** A wider gap separates cells, columns, and notes in the margin. These keep the order in which they were drawn. */
+const MAX_SPACE = 0.7
+/** The parts of a formula that are drawn at a time are no further apart. */
+const MAX_GAP = 2
+/** The gap in a line that leaves room for a fraction. The spaces around an operator are narrower. */
+const FRACTION_GAP = 0.5
+const MIN_SPACE = 0.1
+/** How far apart bold text is drawn again, and how far kerning moves a letter back. */
+const SAME_PLACE = 0.12
+/** How much the width of some letters differs from that of as many others, as a share of it. */
+const MAX_DIFFERENCE = 0.25
+/** How far ordinary letters of a line can overlap. */
+const MAX_OVERLAP = 0.3
+/** The widest text that has its signs in another font. */
+const MAX_SPLIT = 8
+/** The distance between lines of text. */
+const MIN_STEP = 0.95
+/** The widest part of a formula. Lines of text have notes beside them. */
+const MAX_WIDTH = 20
+/** The same for an exponent above an index. */
+const MAX_STACKED = 2
+/** A drawing can have thousands of labels. */
+const MAX_PIECES = 200
+/** The most lines that a formula is drawn in at a time, such as the two halves of a fraction in each font. */
+const MAX_RETURN = 12
+
+/** Brackets, bars and roots can be drawn over what they enclose. */
+const ENCLOSING = /^[\p{Ps}\p{Pe}\p{Sm}|‖⎯\uf8e5-\uf8fe⎛-⎮\s]+$/u
+
+/** Pieces that are drawn one after the other on about the same baseline. */
+interface Line {
+  items: TextItem[]
+  /** The tallest piece. Its baseline is that of the line. */
+  base: TextItem
+  left: number
+  right: number
+}
+
+/** An item with its place in the order in which the line was drawn. */
+interface Piece extends TextItem {
+  order: number
+}
+
+export function inReadingOrder(items: readonly TextItem[]) {
+  const groups: Line[][] = []
+  for (const line of drawnLines(items)) {
+    const first = firstOfFormula(groups, line)
+    const formula = first < 0 ? [] : groups.splice(first).flat()
+    groups.push([...formula, line])
+  }
+  return groups.flatMap((lines) => (lines.length > 1 ? orderFormula(lines) : orderLine(lines[0]!)))
+}
+
+function drawnLines(items: readonly TextItem[]) {
+  const lines: Line[] = []
+  /** What precedes the first letter. */
+  let blank: TextItem[] = []
+  for (const item of items) {
+    const line = lines.at(-1)
+    if (isBlank(item)) (line?.items ?? blank).push(item)
+    else if (line && isOnLine(item, line.base)) {
+      line.items.push(item)
+      if (item.height > line.base.height) line.base = item
+      line.left = Math.min(line.left, leftOf(item))
+      line.right = Math.max(line.right, rightOf(item))
+    } else {
+      lines.push({ items: [...blank, item], base: item, left: leftOf(item), right: rightOf(item) })
+      blank = []
+    }
+  }
+  return lines
+}
+
+/**
+ * Returns the index of the group in which the formula begins that `line` goes on with, or -1. Text that is drawn in order
+ * returns to an earlier line only behind all that was drawn since.
+ */
+function firstOfFormula(groups: readonly Line[][], line: Line) {
+  let first = -1
+  let right = -Infinity
+  for (let index = groups.length - 1; index >= Math.max(0, groups.length - MAX_RETURN); index--) {
+    const group = groups[index]!
+    if (group.length > MAX_PIECES || group.some((other) => shiftBetween(line, other) > MAX_RISE)) break
+    right = Math.max(right, ...group.map((other) => other.right))
+    const isBehind = line.left > right - SAME_PLACE * line.base.height
+    if (!isBehind && group.some((other) => isPartOfFormula(line, other))) first = index
+  }
+  return first
+}
+
+/** Whether two parts are on the same line of a formula, or one is beside a fraction that has been drawn before. */
+function isPartOfFormula(line: Line, other: Line) {
+  const { height } = line.base
+  const isShort = [line, other].every(({ left, right }) => right - left < MAX_WIDTH * height)
+  const isNear = line.right > other.left - MAX_GAP * height && line.left < other.right + MAX_GAP * height
+  if (!isShort || !isNear) return false
+  const shift = shiftBetween(line, other)
+  return shift < SAME_PLACE || (shift < MIN_STEP && line.right < other.left + SAME_PLACE * height)
+}
+
+const shiftBetween = ({ base }: Line, { base: other }: Line) =>
+  Math.abs(bottomOf(base) - bottomOf(other)) / Math.max(base.height, other.height)
+
+function orderLine({ items }: Line) {
+  const drawn = items.filter((item) => !isBlank(item))
+  const isInOrder = drawn.every((item, index) => index === 0 || isBehind(item, drawn[index - 1]!))
+  if (isInOrder || !isSortable(drawn)) return items
+  const pieces = sortPieces(splitWords(drawn.map((item, order) => ({ ...item, order }))))
+  if (isOverprinted(pieces)) return items
+  const firstDrawn = (part: readonly Piece[]) => Math.min(...part.map(({ order }) => order))
+  const parts = splitAtGaps(pieces, MAX_SPACE).sort((one, other) => firstDrawn(one) - firstDrawn(other))
+  return endLine(parts.flatMap((part) => [...addSpaces(part), spaceBehind(part.at(-1)!)]))
+}
+
+/** Reads a fraction after what is before it, and its upper half first. */
+function orderFormula(lines: readonly Line[]) {
+  const drawn = lines.flatMap(({ items }) => items.filter((item) => !isBlank(item)))
+  const isFormula = isSortable(drawn) && isBackwards(drawn)
+  const rows = isFormula ? rowsOf(splitWords(drawn)).map(sortPieces) : []
+  if (!isFormula || rows.some(isOverprinted)) return lines.flatMap(orderLine)
+  const parts = rows.flatMap((row) => splitAtGaps(row, FRACTION_GAP))
+  return joinLevel(stack(parts)).flatMap((part) => endLine(addSpaces(part)))
+}
+
+/** Joins the parts of a line between which there is no fraction. */
+function joinLevel(parts: readonly TextItem[][]) {
+  const joined: TextItem[][] = []
+  for (const part of parts) {
+    const last = joined.at(-1)
+    if (last && isOnLine(part[0]!, last.at(-1)!)) last.push(...part)
+    else joined.push([...part])
+  }
+  return joined
+}
+
+/** Whether a piece stands before one on the same baseline that has been drawn earlier. TeX never does this. */
+const isBackwards = (drawn: readonly TextItem[]) =>
+  drawn.some((item, index) =>
+    drawn
+      .slice(0, index)
+      .some((other) => isLevel(item, other) && rightOf(item) < leftOf(other) + SAME_PLACE * other.height)
+  )
+
+/** Small characters belong to the nearest row, as exponents, unless they are too far away, as the limits of a sum. */
+function rowsOf(items: readonly TextItem[]) {
+  const rows: TextItem[][] = []
+  for (const item of items.toSorted((one, other) => other.height - one.height)) {
+    const distanceTo = (row: readonly TextItem[]) => Math.min(...row.map((other) => distanceBetween(item, other)))
+    const [nearest] = rows
+      .filter((row) => isOnLine(item, row[0]!))
+      .map((row) => ({ row, distance: distanceTo(row) }))
+      .sort((one, other) => one.distance - other.distance)
+    if (nearest) nearest.row.push(item)
+    else rows.push([item])
+  }
+  return rows
+}
+
+/** Sorts parts from left to right, and those above each other from top to bottom. */
+function stack(parts: readonly TextItem[][]) {
+  const stacks: { parts: TextItem[][]; right: number }[] = []
+  for (const part of parts.toSorted((one, other) => leftOf(one[0]!) - leftOf(other[0]!))) {
+    const last = stacks.at(-1)
+    const right = Math.max(...part.map(rightOf))
+    if (last && leftOf(part[0]!) < last.right - MAX_OVERLAP * part[0]!.height) {
+      last.parts.push(part)
+      last.right = Math.max(last.right, right)
+    } else stacks.push({ parts: [part], right })
+  }
+  return stacks.flatMap((each) => each.parts.sort((one, other) => bottomOf(other[0]!) - bottomOf(one[0]!)))
+}
+
+/** pdf.js reads "29.04" as "29 04" if the point is in another font. Makes room for what is drawn into such a space. */
+function splitWords<Item extends TextItem>(items: readonly Item[]) {
+  const pieces = [...items]
+  for (const item of items) {
+    const index = pieces.findIndex((other) => hasRoomFor(item, other))
+    if (index >= 0) pieces.splice(index, 1, ...splitAround(item, pieces[index]!))
+  }
+  return pieces
+}
+
+const hasRoomFor = (item: TextItem, other: TextItem) =>
+  other.str.trim().includes(" ") &&
+  other.width < MAX_SPLIT * other.height &&
+  isLevel(item, other) &&
+  leftOf(item) > leftOf(other) + SAME_PLACE * other.height &&
+  rightOf(item) < rightOf(other) - SAME_PLACE * other.height
+
+/** Splits the other item at the space that is nearest to the place of the first. */
+function splitAround<Item extends TextItem>(item: TextItem, other: Item): Item[] {
+  const middle = ((leftOf(item) + rightOf(item)) / 2 - leftOf(other)) / other.width
+  const distanceTo = (space: number) => Math.abs((space + 0.5) / other.str.length - middle)
+  const spaces = [...other.str.trimEnd().matchAll(/(?<=\S) /g)].map(({ index }) => index)
+  const space = spaces.reduce((one, another) => (distanceTo(another) < distanceTo(one) ? another : one))
+  const right = rightOf(item)
+  return [
+    { ...other, str: other.str.slice(0, space), width: leftOf(item) - leftOf(other) },
+    {
+      ...other,
+      str: other.str.slice(space + 1),
+      width: rightOf(other) - right,
+      transform: other.transform.with(4, right)
+    }
+  ]
+}
+
+/** Sorts the pieces of a line, and leaves out what is drawn again in the same place. */
+function sortPieces<Item extends TextItem>(items: readonly Item[]) {
+  const pieces: Item[] = []
+  for (const item of items.toSorted((one, other) => leftOf(one) - leftOf(other))) {
+    const before = pieces.at(-1)
+    const repeated = before ? repeatedLength(item, before) : 0
+    if (repeated === 0) pieces.push(item)
+    else if (repeated < item.str.length) {
+      const right = rightOf(before!)
+      const str = item.str.slice(repeated)
+      pieces.push({ ...item, str, width: rightOf(item) - right, transform: item.transform.with(4, right) })
+    }
+  }
+  return pieces
+}
+
+/** How many characters of an item are the last ones of the item before, in the same place. pdf.js joins them with the next. */
+function repeatedLength(item: TextItem, before: TextItem) {
+  const overlap = rightOf(before) - leftOf(item)
+  if (overlap < SAME_PLACE * item.height || !isLevel(item, before)) return 0
+  for (let length = Math.min(item.str.length, before.str.length); length > 0; length--) {
+    const width = (item.width * length) / item.str.length
+    const isAsWide = Math.abs(width - overlap) < width * MAX_DIFFERENCE
+    if (isAsWide && before.str.endsWith(item.str.slice(0, length))) return length
+  }
+  return 0
+}
+
+/** Texts on top of each other are no line, such as the hidden cells of some tables. */
+const isOverprinted = (pieces: readonly TextItem[]) =>
+  pieces.some((item, index) => {
+    const before = pieces[index - 1]
+    if (!before || ENCLOSING.test(before.str) || ENCLOSING.test(item.str)) return false
+    const overlap = Math.min(rightOf(before), rightOf(item)) - leftOf(item)
+    return overlap > (isLevel(item, before) ? MAX_OVERLAP : MAX_STACKED) * Math.min(item.height, before.height)
+  })
+
+function splitAtGaps<Item extends TextItem>(pieces: readonly Item[], maxGap: number) {
+  const parts: Item[][] = []
+  let right = -Infinity
+  for (const item of pieces) {
+    if (leftOf(item) - right > maxGap * item.height) parts.push([])
+    parts.at(-1)!.push(item)
+    right = Math.max(right, rightOf(item))
+  }
+  return parts
+}
+
+function addSpaces(pieces: readonly TextItem[]) {
+  const spaced: TextItem[] = []
+  let right = leftOf(pieces[0]!)
+  for (const item of pieces) {
+    if (leftOf(item) - right > MIN_SPACE * item.height) spaced.push(spaceBehind(spaced.at(-1)!))
+    spaced.push({ ...item, hasEOL: false })
+    right = Math.max(right, rightOf(item))
+  }
+  return spaced
+}
+
+const spaceBehind = (item: TextItem): TextItem => ({
+  ...item,
+  str: " ",
+  width: 0,
+  transform: item.transform.with(4, rightOf(item)),
+  hasEOL: false
+})
+
+const endLine = (items: readonly TextItem[]) => [...items.slice(0, -1), { ...items.at(-1)!, hasEOL: true }]
+
+const isSortable = (drawn: readonly TextItem[]) => drawn.length <= MAX_PIECES && drawn.every(({ dir }) => dir === "ltr")
+const isBlank = ({ str }: TextItem) => str.trim() === ""
+/** The limits of a sum, and pronunciations, can begin to the left of what they belong to. */
+const isBehind = (item: TextItem, before: TextItem) =>
+  isLevel(item, before)
+    ? leftOf(item) >= leftOf(before) - SAME_PLACE * item.height &&
+      repeatedLength(item, before) === 0 &&
+      !hasRoomFor(item, before)
+    : rightOf(item) > leftOf(before)
+const isLevel = (one: TextItem, other: TextItem) =>
+  Math.abs(bottomOf(one) - bottomOf(other)) < SAME_PLACE * other.height
+
+function isOnLine(item: TextItem, base: TextItem) {
+  const [small, large] = item.height < base.height ? [item.height, base.height] : [base.height, item.height]
+  const maxShift = small < large * SMALLER.size ? SMALLER.maxShift : MAX_SHIFT
+  return Math.abs(bottomOf(item) - bottomOf(base)) <= maxShift * large
+}
+
+/** Between an item and the nearest one of a row, along the line and across it. */
+const distanceBetween = (one: TextItem, other: TextItem) =>
+  Math.max(leftOf(one) - rightOf(other), leftOf(other) - rightOf(one), 0) + Math.abs(bottomOf(one) - bottomOf(other))
+const leftOf = ({ transform }: TextItem): number => transform[4]
+const rightOf = ({ transform, width }: TextItem): number => transform[4] + width
+const bottomOf = ({ transform }: TextItem): number => transform[5]

@@ -1,8 +1,8 @@
 // Extracts the text from the XML of office files.
 
-import { codePoint } from "dingbat-to-unicode"
 import { formulaText, UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
+import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { child, children, isOn, type TextOverride, type XmlElement } from "#common/document/xml.ts"
 
 /**
@@ -99,10 +99,6 @@ function fontOf(properties: XmlElement | undefined) {
   const font = child(properties, "rFonts")?.attributes["ascii"] ?? child(properties, "sym")?.attributes["typeface"]
   return font !== undefined && /^(Symbol|Wingdings( [23])?|Webdings)$/i.test(font) ? font : undefined
 }
-
-/** Programs write the codes of these fonts as they are, or from U+F000 on. */
-const fromSymbolFont = (code: number, font = "Symbol") =>
-  codePoint(font, code >= 0xf000 ? code - 0xf000 : code)?.string ?? (code > 0 ? String.fromCodePoint(code) : "")
 
 /** Puts a table row on one line, so that a number and its label stay in the same passage. */
 function rowText(row: XmlElement, overrideText: TextOverride) {

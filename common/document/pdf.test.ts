@@ -194,6 +194,18 @@ test("digits in old style are digits, and ligatures are letters, also if their b
   ).toBe("defined in 1992")
 })
 
+test.each([
+  ["ABCDEE+Symbol", "f0b3", "P≥99%"],
+  ["TTE1A2B3C4t00", "f061", "Pα99%"],
+  ["MT-Extra", "f04c", "P⋯99%"],
+  ["FontAwesome", "f041", "P\uf04199%"]
+])("a sign of the font %s is read by its code", async (name, code, expected) => {
+  const codes = `1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <${code}> endbfchar`
+  const symbols = `/S<</Type/Font/Subtype/Type1/BaseFont/${name}/ToUnicode 5 0 R>>`
+  const page = text(10, "50 500 Td (P) Tj /S 10 Tf (A) Tj /F 10 Tf (99%) Tj")
+  expect(await textOf(page, `/Font<<${HELVETICA}${symbols}>>`, stream(codes))).toBe(expected)
+})
+
 test("signs of formulas that have only TeX's codes are not read as digits and letters", async () => {
   const font = (name: string) =>
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/FirstChar 0/LastChar 127/Widths[${"778 ".repeat(128)}]` +

@@ -2,10 +2,13 @@
 // font, so that "x ⩽ 3" becomes "x 6 3", and a minus sign is lost.
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
+import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/tex-encoding.ts"
 
 interface SymbolFont {
-  encoding: TexEncoding
+  encoding?: TexEncoding
+  /** The family of a font whose codes a PDF writes from U+F020 on, if it isn't Symbol. */
+  family?: string
   /** Whether the font has more signs than its encoding, so that only control characters are certainly codes. */
   isExtended?: boolean
 }
@@ -17,12 +20,22 @@ const SYMBOL_FONTS: readonly [name: RegExp, font: SymbolFont][] = [
   [/MSAM\d/, { encoding: "MSA" }],
   [/MSBM\d/, { encoding: "MSB" }],
   [/tx[bt]?mi/, { encoding: "OML", isExtended: true }],
-  [/tx[bt]?sys?$/, { encoding: "OMS", isExtended: true }]
+  [/tx[bt]?sys?$/, { encoding: "OMS", isExtended: true }],
+  [/Wingdings-?2/, { family: "Wingdings 2" }],
+  [/Wingdings-?3/, { family: "Wingdings 3" }],
+  [/Wingdings/, { family: "Wingdings" }],
+  [/Webdings/, { family: "Webdings" }],
+  [/MT-?Extra/, { family: "MT Extra" }],
+  // Their codes have no other meaning.
+  [/Awesome|Icon/i, { family: "Icons" }]
 ]
 
 /** Without the signs that PDFs write for similar ones, such as "*" for "∗". */
 // oxlint-disable-next-line no-control-regex -- The codes of Greek letters and the minus sign are among them.
 const CODES = /[\x00-\x1f!-),.0-[\]-z\x7f-\xff]/g
+
+/** The signs of Symbol and similar fonts, as Word embeds them. */
+const SYMBOLS = /[\uf020-\uf0ff]/g
 
 /** By the names that pdf.js gives to fonts. Undefined stands for a font that isn't for formulas. */
 export type SymbolFonts = Map<string, SymbolFont | undefined>
@@ -49,8 +62,12 @@ export async function restoreSymbols(
     if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
   return items.map((item) => {
     const font = fonts.get(item.fontName)
-    const decoded = font ? item.str.replace(CODES, (character) => restoreCharacter(character, font)) : item.str
+    const { encoding } = font ?? {}
+    const decoded = encoding
+      ? item.str.replace(CODES, (character) => restoreCharacter(character, encoding, font?.isExtended))
+      : item.str
     const str = decoded
+      .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
       // Digits in old style and small capitals.
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
       .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
@@ -65,10 +82,10 @@ function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undef
   const isSymbolFont = style !== undefined && !(style.ascent >= 0.1)
   const isMisfit = /^[\d!.]$/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
   // oxlint-disable-next-line no-control-regex -- They are what it looks for.
-  return isSymbolFont || isMisfit || /[\x00-\x1f\x7f-\x9f]/.test(str)
+  return isSymbolFont || isMisfit || /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/.test(str)
 }
 
-function restoreCharacter(character: string, { encoding, isExtended }: SymbolFont) {
+function restoreCharacter(character: string, encoding: TexEncoding, isExtended = false) {
   const isCode = isExtended ? character < " " : !hasCharacter(character, encoding)
   return isCode ? texCharacter(character.charCodeAt(0), encoding) : character
 }

@@ -1,7 +1,7 @@
 // Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
 // presentations, and spreadsheets.
 
-import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
+import { DocumentFailure, type DocumentFlaw, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
@@ -37,13 +37,21 @@ export const slideTexts = (bytes: Uint8Array) =>
     return readSlides(bytes, BUDGET)
   })
 
-/** Returns the name and the rows of each sheet. */
-export const spreadsheetTexts = (bytes: Uint8Array) =>
+/** Reading larger workbooks takes up to minutes, and their text is mostly too long. */
+const MAX_WHOLE_BYTES = 48 * 1024 * 1024
+const FIRST_ROWS = 1000
+
+/** Returns the name and the rows of each sheet. If `mayShorten` is set, a large workbook has only its first rows. */
+export const spreadsheetTexts = (bytes: Uint8Array, mayShorten = false) =>
   withDocumentFailures(async () => {
     if (isText(bytes)) return sheetTexts(decodeAnyEncoding(bytes))
     // Throws if the unpacked file would exceed the budget.
-    if (!isOleContainer(bytes)) await listZip(bytes, BUDGET)
-    return sheetTexts(bytes)
+    const files = isOleContainer(bytes) ? [] : await listZip(bytes, BUDGET)
+    const unpackedBytes = files.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)
+    if (mayShorten && unpackedBytes > MAX_WHOLE_BYTES) return sheetTexts(bytes, FIRST_ROWS)
+    const sheets = await sheetTexts(bytes)
+    const isTooLong = sheets.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS
+    return mayShorten && isTooLong ? sheetTexts(bytes, FIRST_ROWS) : sheets
   })
 
 async function withDocumentFailures<Text>(read: () => Promise<Text>) {

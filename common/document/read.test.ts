@@ -76,3 +76,11 @@ test("slides are read in the order in which they are shown, with raised characte
   })
   expect((await readDocument("答辩.pptm", file)).pages).toEqual([{ text: "背景^2" }, { text: "结果^2" }])
 })
+
+test("the assistant gets the first rows of a workbook whose text is too long", async () => {
+  const sheet = utils.aoa_to_sheet(Array.from({ length: 2000 }, (_, row) => [row, "长".repeat(6000)]))
+  const file = write(utils.book_new(sheet, "数据"), { type: "buffer", bookType: "xlsx", bookSST: true })
+  const { pages } = await readDocument("数据.xlsx", file, { withRemarks: true })
+  expect(pages).toMatchObject([{ range: "A1:B1000", wholeRange: "A1:B2000" }])
+  await expect(readDocument("数据.xlsx", file)).rejects.toMatchObject({ flaw: "tooLong" })
+})

@@ -12,6 +12,8 @@ export interface DocumentPage {
   title?: string
   /** The cells of a sheet that aren't empty: "B2:F30". */
   range?: string
+  /** Set if the sheet has more rows than were read. */
+  wholeRange?: string
   text: string
 }
 
@@ -37,7 +39,7 @@ const MAX_STAMP_LENGTH = 200
 const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 interface Options {
-  /** Whether to include the comments and deletions of a Word document. */
+  /** For the assistant: includes the comments and deletions of a Word document, and only the first rows of a large workbook. */
   withRemarks?: boolean
   /** Called whenever a page of a PDF is finished. */
   onPage?: (() => void) | undefined
@@ -71,7 +73,7 @@ async function read(
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
   const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")
-  if (format === "sheets") return { pages: await spreadsheetTexts(bytes) }
+  if (format === "sheets") return { pages: await spreadsheetTexts(bytes, withRemarks) }
   const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, withRemarks)]
   return { pages: texts.map((text) => ({ text })) }
 }

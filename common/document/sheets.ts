@@ -9,9 +9,10 @@ import { throwOfficeError } from "#common/office/container.ts"
 /** Language models can't count more cells reliably. */
 const MAX_LINE_CELLS = 20
 
-export async function sheetTexts(source: Uint8Array | string) {
+/** Reads all rows unless there is a maximum. */
+export async function sheetTexts(source: Uint8Array | string, maxRows?: number) {
   const textOf = (cell: CellObject, settings: CellSettings) => cellText(cell, settings, exactNumber) + commentsOf(cell)
-  return (await readSheets(source, textOf).catch(throwOfficeError)).map(sheetText)
+  return (await readSheets(source, textOf, maxRows).catch(throwOfficeError)).map(sheetText)
 }
 
 /** Returns the name of the sheet, the range of its cells, and its rows. */
@@ -25,7 +26,8 @@ function sheetText({ name: title, sheet, rows }: SheetCells) {
   )
   const lines = rows.flatMap((cells, row) => linesOfRow(cells, { row, first, isHidden: sheet["!rows"]?.[row]?.hidden }))
   const range = `${addressOf(rows.findIndex(Boolean), first)}:${addressOf(rows.length - 1, end - 1)}`
-  return { title, range, text: lines.join("\n") }
+  const wholeRange = sheet["!fullref"]
+  return { title, range, text: lines.join("\n"), ...(wholeRange && { wholeRange }) }
 }
 
 /** Empty cells are left out if a whole line is empty. Each line therefore begins with the address of its first cell. */

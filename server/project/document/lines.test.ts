@@ -26,6 +26,12 @@ test("a long row of a table is split, but its cells keep their columns and its n
   expect(lines.at(-2)).toMatch(/^\t27\.5℃.*\t3\.2$/)
 })
 
+test("the first line of a large workbook says how much of it is there, and advises a program", () => {
+  const pages = [{ title: "数据", range: "A1:B2", wholeRange: "A1:B90000", text: "A1\t编号\t值\nA2\t1\t2" }]
+  const [first] = linesOf("数据.xlsx", { pages, scanned: [] }).split("\n")
+  expect(first).toMatch(/only its first rows are here: run a program.*A1:B2 of A1:B90000/)
+})
+
 test("the first line of a workbook tells where each sheet begins, and how large it is", () => {
   const pages = [
     { title: "数据", range: "A1:B2", text: 'A1\t姓名\t备注\nA2\t王\t"两\n行"' },

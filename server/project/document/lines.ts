@@ -36,6 +36,9 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     ...(format === "sheets"
       ? [
           "Each line begins with the address of its first cell.",
+          ...(pages.some(({ wholeRange }) => wholeRange)
+            ? ["The workbook is large, so only its first rows are here: run a program that reads all of it."]
+            : []),
           `Amounts of money may be rounded, so calculate with the workbook itself. Sheets: ${placesOf(pages, texts)}.`
         ]
       : [])
@@ -58,8 +61,8 @@ function splitLine(line: string) {
 function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
   let line = 3
   return pages
-    .map(({ title, range = "empty" }, index) => {
-      const place = `${title} (line ${line}, ${range})`
+    .map(({ title, range = "empty", wholeRange }, index) => {
+      const place = `${title} (line ${line}, ${range}${wholeRange ? ` of ${wholeRange}` : ""})`
       line += texts[index]!.split("\n").length + 1
       return place
     })

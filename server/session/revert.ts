@@ -24,6 +24,7 @@ import {
   isCutOff,
   revertFiles,
   type RevertIncompleteError,
+  setBackByUndo,
   undoRevert
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
@@ -146,7 +147,8 @@ function* make() {
       const session = yield* sessions.get(sessionID)
       if (session.revert === undefined) return session
       const restored = yield* undoRevert(snapshots, session.revert)
-      const copies = yield* setBackFiles.replacePending({ sessionID, directory: (yield* currentInstance).directory })
+      const { directory } = yield* currentInstance
+      const copies = yield* setBackFiles.replacePending({ sessionID, directory }, setBackByUndo(restored))
       const outcome = { ...restored, copies: [...restored.copies, ...copies] }
       // Restore the messages even if some files failed, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)

@@ -2,6 +2,7 @@
 
 import { basename } from "node:path"
 import { Effect, Schema } from "effect"
+import { generateID } from "#common/identifier.ts"
 import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
@@ -67,6 +68,17 @@ export const undoRevert = Effect.fnUntraced(function* (
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   yield* deleteNeedlessCopies(record.copies)
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
+})
+
+/**
+ * What undoing a revert has moved out of the project itself, such as a compiled PDF with new notes in it. It belongs to no
+ * message, so the conversation offers it until it is deleted.
+ */
+export const setBackByUndo = ({ aside: folder, setBack: files }: Outcome) => ({
+  id: generateID("part"),
+  time: Date.now(),
+  folder,
+  files
 })
 
 export const incompleteError = (outcome: Outcome, warnings = describeProblems(outcome)) =>

@@ -57,10 +57,10 @@ export class SetBackFiles extends Context.Service<
     /** Oldest first. */
     readonly list: (place: Place) => Effect.Effect<readonly SetBack[]>
     /**
-     * Replaces what the session's pending revert has set back. Without `reverted`, it was undone. Returns the new files
-     * with versions that the user has edited since: the conversation doesn't offer them any more.
+     * Replaces what the session's pending revert has set back. Returns the new files with versions that the user has
+     * edited since: the conversation doesn't offer them any more.
      */
-    readonly replacePending: (place: Place, reverted?: Reverted) => Effect.Effect<readonly string[]>
+    readonly replacePending: (place: Place, reverted: Reverted) => Effect.Effect<readonly string[]>
     /** Exchanges a file with its later version, unless that was done already. */
     readonly exchange: (input: Exchange) => Effect.Effect<void, NotFoundError | VersionGoneError | FileRefusedError>
   }
@@ -111,10 +111,10 @@ function* make() {
     OR reverted_id IN (SELECT id FROM session_message))`)
 
   /** Moves the versions beside their files that the user has edited, before or after she has exchanged the two. */
-  const keepEdited = Effect.fnUntraced(function* ({ sessionID, directory }: Place, reverted: Reverted | undefined) {
+  const keepEdited = Effect.fnUntraced(function* ({ sessionID, directory }: Place, reverted: Reverted) {
     const rows = yield* Effect.orDie(db<Row>`
       SELECT * FROM set_back WHERE session_id = ${sessionID} AND directory = ${directory} AND ${isPending}`)
-    const offeredVersions = new Set(reverted?.files.map(({ version }) => version))
+    const offeredVersions = new Set(reverted.files.map(({ version }) => version))
     const keeper = makeVersionKeeper(directory)
     const keepRow = async ({ file, version, known_contents }: Row) => {
       if (file === null || known_contents === null || offeredVersions.has(version)) return
@@ -135,12 +135,12 @@ function* make() {
   })
 
   const replacePending = Effect.fnUntraced(
-    function* ({ sessionID, directory }: Place, reverted: Reverted | undefined) {
+    function* ({ sessionID, directory }: Place, reverted: Reverted) {
       const now = yield* Clock.currentTimeMillis
       yield* db`
         DELETE FROM set_back
         WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND ${isPending}`
-      if (reverted?.folder === undefined) return
+      if (reverted.folder === undefined) return
       const { id, time, folder } = reverted
       const files = JSON.stringify(reverted.files.toSorted((one, other) => compareNames(one.file, other.file)))
       // Equal versions are kept once. An exchange replaces them, so only the latest revert offers them.

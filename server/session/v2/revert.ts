@@ -28,6 +28,7 @@ import {
   nothingReverted,
   revertFiles,
   type RevertIncompleteError,
+  setBackByUndo,
   undoRevert
 } from "#server/session/reverted-files.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"
@@ -144,7 +145,9 @@ function* make() {
     const [first] = steps
     const copies = yield* setBackFiles.replacePending(
       { sessionID: session.id, directory },
-      first && { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
+      first
+        ? { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
+        : setBackByUndo(earlierOutcome)
     )
     const warnings = [
       ...describeProblems(earlierOutcome),
@@ -183,7 +186,7 @@ function* make() {
           Effect.fnUntraced(function* (session) {
             if (session.revert === undefined) return
             const outcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
-            yield* setBackFiles.replacePending({ sessionID: session.id, directory })
+            yield* setBackFiles.replacePending({ sessionID: session.id, directory }, setBackByUndo(outcome))
             // Restore the messages even if some files failed, because the next prompt would delete them.
             yield* makeSessionPublisher(events, session)(SessionEvent.RevertCleared, {})
             if (outcome.kept.length > 0) return yield* incompleteError(outcome)

@@ -75,7 +75,11 @@ function runText(run: XmlElement, overrideText: TextOverride) {
       return shift ? readable.replace(/./gsu, `${shift}$&`) : readable
     })
     .join("")
-  const isCrossedOut = isOn(properties, "strike") || isOn(properties, "dstrike")
+  // Slides have an attribute for it, documents an element.
+  const isCrossedOut =
+    isOn(properties, "strike") ||
+    isOn(properties, "dstrike") ||
+    /^(sng|dbl)Strike$/.test(properties?.attributes["strike"] ?? "")
   return isCrossedOut && /\S/.test(text) ? CROSSED_OUT + text + CROSSED_OUT : text
 }
 

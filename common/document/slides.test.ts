@@ -41,3 +41,14 @@ test("a slide is read with its table, the numbers of its chart, its diagram and 
     "先说样本"
   ])
 })
+
+test("crossed-out text on a slide is marked", async () => {
+  const run = (text: string, strike: string) => `<a:r><a:rPr strike="${strike}"/><a:t>${text}</a:t></a:r>`
+  const file = await zipOf({
+    "_rels/.rels": `<Relationships><Relationship Id="1" Type="r/officeDocument" Target="p.xml"/></Relationships>`,
+    "p.xml": "<p:presentation/>",
+    "_rels/p.xml.rels": `<Relationships><Relationship Id="1" Type="r/slide" Target="slide.xml"/></Relationships>`,
+    "slide.xml": `<p:sld><p:sp><p:txBody><a:p>${run("样本 12", "sngStrike")}${run("样本 11", "noStrike")}</a:p></p:txBody></p:sp></p:sld>`
+  })
+  expect((await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })).join("")).toContain("~~样本 12~~样本 11")
+})

@@ -28,9 +28,14 @@ test("the formulas and hyphens of a document aren't lost", async () => {
   expect(await readOldDocument(file)).toMatchObject({ body: "10^{-5}, $\\frac{1}{2}$, $…$, 5-6, abc 7\n" })
 })
 
-test("only the deletions of a document are left out, not what has a colour or wide spacing", async () => {
-  const formats = { 删去: [0x00, 0x08, 1], 标红: [0x60, 0x68, 255, 0, 0, 0], 加宽: [0x40, 0x88, 21, 0] }
-  expect(await readOldDocument(docOf({ body: "保留删去标红与加宽\r", formats }))).toMatchObject({
+test("only deletions and hidden text of a document are left out, not what has a colour or wide spacing", async () => {
+  const formats = {
+    删去: [0x00, 0x08, 1],
+    隐藏: [0x3c, 0x08, 1],
+    标红: [0x60, 0x68, 255, 0, 0, 0],
+    加宽: [0x40, 0x88, 21, 0]
+  }
+  expect(await readOldDocument(docOf({ body: "保留删去隐藏标红与加宽\r", formats }))).toMatchObject({
     body: "保留标红与加宽\n"
   })
 })

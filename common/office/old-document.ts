@@ -18,6 +18,10 @@ interface OldDocument {
 const ENCRYPTED = 0x100
 /** The code of the property of characters that were deleted while changes were tracked. */
 const DELETED = 0x0800
+const HIDDEN = 0x083c
+/** The ends of lines and cells, and what encloses fields, stay also where the text around them is hidden. */
+// oxlint-disable-next-line no-control-regex -- They are what it looks for.
+const HIDEABLE = /[^\x07\r\x13-\x15]/g
 const AS_WRITTEN = { filterUnicode: false }
 /** Stand around the code of a formula. In the file, these are control characters, at which the package removes fields. */
 const [START, END] = ["\ue013", "\ue015"]
@@ -59,16 +63,19 @@ class Extractor extends WordOleExtractor {
 
   /** The package would also take colours and the spacing of letters for a deletion. */
   override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
-    for (const { start, end, properties } of formattedRanges(file, table))
-      if (isOn(properties, DELETED)) this.#erase(start, end)
+    for (const { start, end, properties } of formattedRanges(file, table)) {
+      if (isOn(properties, DELETED)) this.#erase(start, end, /[^]/g)
+      else if (isOn(properties, HIDDEN)) this.#erase(start, end, HIDEABLE)
+    }
   }
 
   /** Takes positions in the file. All lengths must stay, and the package leaves out the characters that are written here. */
-  #erase(start: number, end: number) {
+  #erase(start: number, end: number, characters: RegExp) {
     for (const piece of this._pieces) {
       const indexOf = (position: number) => Math.max(0, (position - piece.startFilePos) / piece.bpc)
       const erased = piece.text.slice(indexOf(start), indexOf(end))
-      piece.text = piece.text.slice(0, indexOf(start)) + "\0".repeat(erased.length) + piece.text.slice(indexOf(end))
+      piece.text =
+        piece.text.slice(0, indexOf(start)) + erased.replace(characters, "\0") + piece.text.slice(indexOf(end))
     }
   }
 

@@ -134,7 +134,8 @@ function makeGitWorktreeStrategy(git: Git["Service"]): Strategy {
     }),
     remove: Effect.fn("ProjectCopy.GitWorktree.remove")(function* ({ directory, force }) {
       // Git must not run in the folder that it deletes, so it runs in the shared git directory.
-      const repository = { worktree: (yield* repositoryOf(directory)).commonDirectory }
+      const { commonDirectory } = yield* repositoryOf(directory)
+      const repository = { worktree: commonDirectory, gitDirectory: commonDirectory }
       yield* Effect.mapError(git.worktree.remove({ repository, directory, force }), (error) =>
         !force && /use --force|containing submodules/.test(error.message)
           ? new ForceRequiredError({ message: error.message })

@@ -27,9 +27,17 @@ function create(input: {
   return Effect.asVoid(gitOutput(args, gitOptions, "Failed to create git worktree"))
 }
 
-function remove(input: { readonly repository: RepositoryRoot; readonly directory: string; readonly force: boolean }) {
-  const args = ["worktree", "remove", ...(input.force ? ["--force"] : []), "--", input.directory]
-  return Effect.asVoid(gitOutput(args, { cwd: input.repository.worktree }, "Failed to remove git worktree"))
+interface Removal {
+  /** With `gitDirectory`, git can run in a folder that isn't the working tree. */
+  readonly repository: RepositoryRoot & Partial<Repository>
+  readonly directory: string
+  readonly force: boolean
+}
+
+function remove({ repository: { worktree, gitDirectory }, directory, force }: Removal) {
+  const args = ["worktree", "remove", ...(force ? ["--force"] : []), "--", directory]
+  const options = { cwd: worktree, ...(gitDirectory !== undefined && { environment: { GIT_DIR: gitDirectory } }) }
+  return Effect.asVoid(gitOutput(args, options, "Failed to remove git worktree"))
 }
 
 /** Lists the main working tree first. */

@@ -31,7 +31,12 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
-    ...(format === "pdf" ? ["Pages are counted from the file's first, whatever numbers are printed on them."] : []),
+    ...(format === "pdf"
+      ? [
+          "Pages are counted from the file's first, whatever numbers are printed on them.",
+          "Comments, and what was filled into a form, are missing."
+        ]
+      : []),
     // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
     ...(format === "sheets"
       ? [

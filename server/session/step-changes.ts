@@ -273,11 +273,12 @@ function* make() {
         const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0, recentFiles }))
         const { files = [] } = found?.patch ?? {}
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
-        const patches = found?.patch ? [{ ...found.patch, files: changedByTool }] : []
+        // The tool may have changed the others before the user did. A revert leaves them, and keeps their earlier versions.
+        const changedLater = files.filter((file) => !changedByTool.includes(file))
+        const known = new Map(changedLater.map((file) => [file, { edits: [], belongs: "nothing" } as const]))
+        const patches = found?.patch ? yield* snapshots.separate(found.patch, known) : []
         yield* storePatches(note, found && { now: found.now, patches })
-        // Later changes count as the user's, although the tool may have changed the same files before.
-        if (changedByTool.length < files.length && !note.hasEnded)
-          yield* setStepSnapshot(answer, "step-start", undefined)
+        if (changedLater.length > 0 && !note.hasEnded) yield* setStepSnapshot(answer, "step-start", undefined)
         yield* summary.summarize(turnOf(answer))
       }).pipe(
         Effect.onError(() => setStepSnapshot(answer, "step-start", undefined)),

@@ -219,7 +219,7 @@ function splitAround<Item extends TextItem>(item: TextItem, other: Item): Item[]
 /** Sorts the pieces of a line, and leaves out what is drawn again in the same place. */
 function sortPieces<Item extends TextItem>(items: readonly Item[]) {
   const pieces: Item[] = []
-  for (const item of items.toSorted((one, other) => leftOf(one) - leftOf(other))) {
+  for (const item of items.toSorted((one, other) => leftOf(one) - leftOf(other) || bottomOf(other) - bottomOf(one))) {
     const before = pieces.at(-1)
     const repeated = before ? repeatedLength(item, before) : 0
     if (repeated === 0) pieces.push(item)
@@ -268,7 +268,10 @@ function addSpaces(pieces: readonly TextItem[]) {
   const spaced: TextItem[] = []
   let right = leftOf(pieces[0]!)
   for (const item of pieces) {
-    if (leftOf(item) - right > MIN_SPACE * item.height) spaced.push(spaceBehind(spaced.at(-1)!))
+    const last = spaced.at(-1)
+    // The halves of a small fraction, such as 6 and 7, are not the number 67.
+    const isStacked = last && !isLevel(item, last) && right - leftOf(item) > MAX_OVERLAP * item.height
+    if (last && (isStacked || leftOf(item) - right > MIN_SPACE * item.height)) spaced.push(spaceBehind(last))
     spaced.push({ ...item, hasEOL: false })
     right = Math.max(right, rightOf(item))
   }

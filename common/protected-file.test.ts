@@ -6,7 +6,7 @@ it.each([
   ["Python", ".pylintrc pylintrc.toml conftest.py pyproject.toml setup.cfg matplotlibrc site-packages/a.py"],
   ["Jupyter", "jupyter_server_config.py jupyter_notebook_config.json ipython_config.py .ipython/a.txt kernel.json"],
   ["other languages", "startup.m PKG_ADD startup.jl LocalPreferences.toml profile.do autoexec.sas rootlogon.C"],
-  ["TeX", ".latexmkrc latexmkrc texmf.cnf"],
+  ["TeX", ".latexmkrc latexmkrc texmf.cnf biber.conf"],
   ["a command with a wildcard", "--compress-program=sh 论文/-delete"],
   ["Node", ".eslintrc .eslintrc.json .prettierrc.toml package.json vite.config.ts node_modules/a/index.js"],
   ["git and editors", ".gitattributes lefthook.yml .mcp.json _vimrc .vscode/a.json 论文.code-workspace"],

@@ -33,7 +33,7 @@ const RUN_NAMES = [
   /^(rprofile|renviron)\.site$|^(sys)?profile\.do$|^autoexec\.sas$|^scilab\.ini$|^vmd\.rc$/,
   /^(startup|finish|matlabrc|pathdef)\.m$|^(java)?classpath\.txt$|^octaverc$|^pkg_(add|del)$/,
   /^startup\.jl$|^(julia)?(manifest|localpreferences)\.toml$|^root(logon|logoff|alias)\.(c|py)$/,
-  /^latexmkrc$|^texmf\.cnf$/,
+  /^latexmkrc$|^texmf\.cnf$|^biber\.conf$/,
   /^((site|user)customize|conftest)\.py$|\.pth$|^activate(_this\.py|\.(bat|csh|nu|ps1|xsh))?$/,
   /^(pylintrc(\.toml)?|matplotlibrc|pyproject\.toml|setup\.cfg|(tox|mypy)\.ini|pip\.(conf|ini))$/,
   /^(jupyter|ipython)\w*_config\.(py|json)$|^kernel\.json$/,

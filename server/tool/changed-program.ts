@@ -154,6 +154,18 @@ const programLoaders = /^(lua(la)?tex|pandoc)( |$)/
 /** With these options, TeX runs what a document says. */
 const runsDocuments = /shell[-_]?escape|write18|cnf-line/i
 
+/** They do what a text says, such as Perl in a bibliography, Lua, or loading a picture. No setting prevents that. */
+const textFollowers = /^(latexmk|make|quarto|(pdf|xe|lua|u?p)?(la)?tex|biber|pandoc)( |$)/
+
+/**
+ * Whether "always" also covers code that the agent writes into texts later. The user is told so when she chooses it,
+ * because a question after each edit of a thesis would soon be answered unread.
+ */
+export function coversLaterTexts(pattern: string) {
+  const command = commandOfRule(pattern)
+  return textFollowers.test(command) && !runsDocuments.test(command)
+}
+
 const documents =
   /\.(tex|ltx|sty|cls|bst|bib|bbl|md|markdown|txt|log|out|html?|docx?|pptx?|od[pst]|pdf|eps|svg|png|jpe?g|gif|tiff?)$/i
 export const isDocument = (path: string) => documents.test(path)

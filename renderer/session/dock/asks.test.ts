@@ -124,7 +124,7 @@ test("the question for the LaTeX engine has its own dock, which keeps the select
 
 test.for([
   ["bash", ["cat a", "sh"], { command: "cat a | sh > b" }, ["cat a | sh > b"]],
-  ["external_directory", ["/etc/*"], { command: "rm /etc/hosts" }, ["/etc/*", "rm /etc/hosts"]],
+  ["external_directory", ["/etc/*"], { command: "rm /etc/hosts" }, ["/etc/…", "rm /etc/hosts"]],
   ["quorvel_write", ["write:latex.create"], { title: "综述" }, ["综述"]],
   [
     "quorvel_write",
@@ -181,7 +181,13 @@ test("a permission request shows hidden characters as codes, and says that a lon
   const { sync } = await openDocks(server, sessionID)
   const showCommand = (command: string) =>
     sync().session.update((draft) => {
-      const metadata = { command, folders: [".", "图"], starts: ["echo", "curl"], changedFiles: ["a.py"] }
+      const metadata = {
+        command,
+        folders: [".", "图"],
+        starts: ["echo", "curl"],
+        changedFiles: ["a.py"],
+        coversLaterTexts: true
+      }
       draft.permission[sessionID] = [
         { ...permission(`per_${command.length}`), sessionID, permission: "bash", metadata }
       ]

@@ -126,6 +126,9 @@ export function SessionPermissionDock(props: {
       </Show>
       <Show when={props.request.always.length > 0}>
         <Scope {...permissionScope(props.request)} />
+        <Show when={props.request.metadata["coversLaterTexts"]}>
+          <p data-slot="permission-scope">{t("session.permission.always.laterTexts")}</p>
+        </Show>
       </Show>
       <Dynamic component={slots.approvalNote} requestID={props.request.id} />
     </DockPrompt>

@@ -31,9 +31,19 @@ const COMMAND_EFFECTS = [
     programs: /^(rm|rmdir|unlink|shred|del|erase|rd|ri|remove-item|git (clean|rm))( |$)/i
   },
   {
+    key: "session.permission.wants.bash.restore",
+    programs: /^git (checkout|restore|reset|stash|switch|revert)( |$)/i
+  },
+  {
     key: "session.permission.wants.bash.install",
-    programs: /^(pip3?|conda|mamba|npm|brew|apt|apt-get|winget|tlmgr)( |$)/i
-  }
+    programs: /^((python3?|py) -m pip|pip3?|conda|mamba|npm|brew|apt|apt-get|winget|tlmgr)( |$)/i
+  },
+  {
+    key: "session.permission.wants.bash.code",
+    programs: /^(python3?|py|Rscript|R|julia|matlab|octave|stata|node|bash|sh|make)( |$)/i
+  },
+  { key: "session.permission.wants.bash.commit", programs: /^git (add|commit)( |$)/i },
+  { key: "session.permission.wants.bash.typeset", programs: /^(latexmk|(pdf|xe|lua)?latex|biber|pandoc)( |$)/i }
 ] as const
 
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
@@ -54,7 +64,10 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   if (productRequest) return productRequest.subjects
   const { permission, patterns, metadata } = request
   if (readsMcpResource(request)) return patterns.map(nameMcpResource)
-  const namedPatterns = patterns.filter((pattern) => pattern !== "*")
+  const isFolder = permission === "external_directory"
+  const namedPatterns = patterns
+    .filter((pattern) => pattern !== "*")
+    .map((pattern) => (isFolder ? pattern.replace(/\*$/, "…") : pattern))
   const { command, description, filepath } = metadata
   if (permission === "bash" && typeof command === "string") return [command]
   const detail = { external_directory: command ?? filepath, task: description }[permission]

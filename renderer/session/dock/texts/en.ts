@@ -8,11 +8,20 @@ const texts = {
     "“Always allow” covers everything on this site, such as opening other addresses and submitting forms",
   "session.permission.always.same": "“Always allow” covers only this same request",
   "session.permission.always.these": "“Always allow” covers",
+  "session.permission.always.laterTexts":
+    "Code that the assistant writes into your texts later would also run when they are typeset: it can start programs, change other files or go online",
   "session.permission.wants.bash": "The assistant wants to run a command",
   "session.permission.wants.bash.transfer":
     "The assistant wants to run a command. It may send or receive files over the internet",
   "session.permission.wants.bash.delete": "The assistant wants to run a command. It may delete files",
   "session.permission.wants.bash.install": "The assistant wants to run a command. It may install or update software",
+  "session.permission.wants.bash.restore":
+    "The assistant wants to run a command. It may replace files by older versions",
+  "session.permission.wants.bash.code":
+    "The assistant wants to run a command. It runs code, which may read and change files",
+  "session.permission.wants.bash.commit":
+    "The assistant wants to run a command. It records the present version of files with Git",
+  "session.permission.wants.bash.typeset": "The assistant wants to run a command. It compiles or converts a document",
   "session.permission.wants.edit": "The assistant wants to change a file",
   "session.permission.wants.settings":
     "The assistant wants to change a special file: it can make programs run commands, or change what the assistant does and may do",

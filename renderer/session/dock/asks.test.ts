@@ -181,13 +181,7 @@ test("a permission request shows hidden characters as codes, and says that a lon
   const { sync } = await openDocks(server, sessionID)
   const showCommand = (command: string) =>
     sync().session.update((draft) => {
-      const metadata = {
-        command,
-        folders: [".", "图"],
-        starts: ["echo", "curl"],
-        changedFiles: ["a.py"],
-        coversLaterTexts: true
-      }
+      const metadata = { command, folders: [".", "图"], starts: ["echo", "curl"], changedFiles: ["a.py"] }
       draft.permission[sessionID] = [
         { ...permission(`per_${command.length}`), sessionID, permission: "bash", metadata }
       ]

@@ -13,6 +13,7 @@ import { encodeName } from "#server/runtime/file/name-bytes.ts"
 import { withSlashes } from "#server/runtime/file/path.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 
 const provided = Effect.provide(LayerNode.compile(Git.node))
@@ -206,7 +207,8 @@ it.live("a folder of plain files is no repository for a command; with an old git
     const path = process.env["PATH"]
     const version = 'case "$*" in *--version) echo git version 2.37.1;; *) exec "$git" "$@";; esac'
     sh(folder, `printf '#!/bin/sh\ngit=%s\n%s\n' "$(command -v git)" '${version}' > old/git; chmod +x old/git`)
-    process.env["PATH"] = `${join(folder, "old")}:${path}`
+    // Without the folders of npm, before which nothing else counts.
+    process.env["PATH"] = `${join(folder, "old")}:${commandEnvironment()["PATH"]}`
     yield* Effect.addFinalizer(() => Effect.sync(() => void (process.env["PATH"] = path)))
     const asked = (yield* programsForShell([data], ["log"])).needed.map(({ detail, mayChange }) => [detail, mayChange])
     assert.deepStrictEqual(asked, [[data, true]])

@@ -106,12 +106,12 @@ export function createServerSession(reader: SessionReader) {
     const force = options.force || (isWanted && conversation.transcript.range() !== undefined)
     const record = records.resolve(sessionID, { force })
     const messages = isWanted ? conversation.loadLatest(options.messageLimit) : undefined
-    // The conversation can be read without them.
-    void setBack.load(sessionID).catch(logFailure("read which files were set back"))
     // If both fail, throws the error of the record, which says whether the session still exists.
     for (const outcome of await Promise.allSettled([record, messages])) {
       if (outcome.status === "rejected") throw outcome.reason
     }
+    // Comes last, because the conversation can be read without it.
+    await setBack.load(sessionID).catch(logFailure("read which files were set back"))
   }
 
   /** Reads a conversation from its newest message back, without storing it. */

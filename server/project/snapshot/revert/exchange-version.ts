@@ -21,8 +21,7 @@ export class VersionGoneError extends Schema.TaggedError<VersionGoneError>()("Ve
 
 /**
  * Puts the kept version in the place of the file, and the file in the place of the version, so that a second call swaps
- * them back. If the file is missing by now, the version also stays where it is. May be used by whatever offers that to the
- * user.
+ * them back. If the file is missing by now, the version also stays where it is.
  */
 export const exchangeVersion = Effect.fn("exchangeVersion")(({ file, version }: SetBackFile) =>
   Effect.tryPromise({

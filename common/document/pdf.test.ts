@@ -216,6 +216,24 @@ test.each([
   expect(await textOf(page, `/Font<<${HELVETICA}${symbols}>>`, stream(codes))).toBe(expected)
 })
 
+test.each([
+  [
+    "their names",
+    "/Encoding<</Differences[33/ff 35/negationslash 39/f_f_i]>>",
+    "di{!}erent, e{'}cient, x {#}= y",
+    "different, efficient, x ≠ y"
+  ],
+  ["the words around them", "", "cri{'}cal atten{'}on to educa{'}on of all", "critical attention to education of all"]
+])("ligatures and signs for which macOS writes U+0000 are read by %s", async (_, encoding, shown, expected) => {
+  const codes =
+    "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <21> <0000> <23> <0000> <27> <0000> endbfchar"
+  const widths = "/FirstChar 33/LastChar 39/Widths[540 0 0 0 0 0 540]"
+  const others = `/L<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+Times-Roman/ToUnicode 5 0 R${widths}${encoding}>>`
+  const parts = shown.split(/[{}]/).map((part, index) => `/${index % 2 ? "L" : "F"} 10 Tf (${part}) Tj`)
+  const fonts = `/Font<<${HELVETICA.replace("Helvetica", "Times-Roman")}${others}>>`
+  expect(await textOf(text(10, "50 500 Td", ...parts), fonts, stream(codes))).toBe(expected)
+})
+
 test("signs of formulas that have only TeX's codes are not read as digits and letters", async () => {
   const font = (name: string) =>
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/FirstChar 0/LastChar 127/Widths[${"778 ".repeat(128)}]` +

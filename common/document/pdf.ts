@@ -14,6 +14,7 @@ import { inReadingOrder } from "#common/document/reading-order.ts"
 import { markScripts } from "#common/document/scripts.ts"
 import { type SymbolFonts, restoreSymbols } from "#common/document/symbols.ts"
 import type { Cell, Line } from "#common/document/table.ts"
+import { restoreUnmapped } from "#common/document/unmapped.ts"
 import { limitUnpacking } from "#common/document/unpack-limit.ts"
 
 export interface Metadata {
@@ -96,7 +97,8 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   const drawn = texts.filter(({ fontName }) => Number.isNaN(styles[fontName]?.ascent))
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
   if (bitmapText) return { page, ...bitmapText }
-  return { page, items: await restoreSymbols(page, texts, styles, symbolFonts), isUncertain: false }
+  const mapped = await restoreUnmapped(page, texts)
+  return { page, items: await restoreSymbols(page, mapped, styles, symbolFonts), isUncertain: false }
 }
 
 /** Operators that draw nothing. */

@@ -1,0 +1,98 @@
+// Follows the operators of a PDF page to each letter and its place, which pdf.js tells only of whole pieces of text.
+
+import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
+import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
+
+type Matrix = number[]
+
+interface Glyph {
+  originalCharCode: number
+  unicode: string
+  width: number
+  isSpace: boolean
+  /** The name of the character in a font whose characters are drawings. */
+  operatorListId?: string
+}
+
+export interface Letter {
+  font: string
+  /** The size of the font, or undefined if it has none. */
+  size: number | undefined
+  /** The code in TeX's own encoding, if the character has no name. */
+  code: number | undefined
+  /** The code in the font. */
+  fontCode: number
+  text: string
+  left: number
+  right: number
+  bottom: number
+}
+
+/** The letters are in the order in which they are drawn. */
+export async function lettersOf(page: PDFPageProxy) {
+  const { fnArray, argsArray } = await page.getOperatorList()
+  const letters: Letter[] = []
+  const saved: (typeof state)[] = []
+  let state = { page: [1, 0, 0, 1, 0, 0], font: "", size: 0, character: 0, word: 0, scale: 1, leading: 0, rise: 0 }
+  let line: Matrix = [1, 0, 0, 1, 0, 0]
+  let text = line
+
+  function moveLine(x: number, y: number) {
+    line = Util.transform(line, [1, 0, 0, 1, x, y])
+    text = line
+  }
+
+  function show(glyphs: readonly (Glyph | number)[]) {
+    const { font, size, scale } = state
+    const fontMatrix = matrixOf(page, font)
+    for (const glyph of glyphs) {
+      const [a, b, c, d, x, y] = Util.transform(state.page, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
+      const isGap = typeof glyph === "number"
+      const width = scale * (isGap ? (-glyph * size) / 1000 : glyph.width * fontMatrix[0]! * size)
+      const spacing = isGap ? 0 : scale * (state.character + (glyph.isSpace ? state.word : 0))
+      text = Util.transform(text, [1, 0, 0, 1, width + spacing, 0])
+      if (isGap) continue
+      const code = codeOf(glyph.operatorListId)
+      if (code === undefined && glyph.unicode.trim() === "") continue
+      // Along the line and across it, also on a page that is rotated.
+      const length = Math.hypot(a, b)
+      const left = (x * a + y * b) / length
+      const right = left + width * length
+      const bottom = (y * a - x * b) / length
+      const height = fontMatrix[0] === 1 ? undefined : Math.hypot(c, d) * size
+      const { originalCharCode: fontCode, unicode } = glyph
+      letters.push({ font, size: height, code, fontCode, text: unicode.normalize("NFKC"), left, right, bottom })
+    }
+  }
+
+  for (const [index, operator] of fnArray.entries()) {
+    const values = argsArray[index]
+    if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push({ ...state })
+    if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) state = saved.pop() ?? state
+    if (operator === OPS.transform) state.page = Util.transform(state.page, values)
+    if (operator === OPS.paintFormXObjectBegin && values[0]) state.page = Util.transform(state.page, values[0])
+    if (operator === OPS.beginText) line = text = [1, 0, 0, 1, 0, 0]
+    if (operator === OPS.setFont) [state.font, state.size] = values
+    if (operator === OPS.setCharSpacing) state.character = values[0]
+    if (operator === OPS.setWordSpacing) state.word = values[0]
+    if (operator === OPS.setHScale) state.scale = values[0] / 100
+    if (operator === OPS.setTextRise) state.rise = values[0]
+    if (operator === OPS.setLeading) state.leading = values[0]
+    if (operator === OPS.setLeadingMoveText) state.leading = -values[1]
+    if (operator === OPS.setTextMatrix) line = text = Array.from({ ...values[0], length: 6 })
+    if (operator === OPS.moveText || operator === OPS.setLeadingMoveText) moveLine(values[0], values[1])
+    if (operator === OPS.nextLine) moveLine(0, -state.leading)
+    if (operator === OPS.showText) show(values[0])
+  }
+  return letters
+}
+
+function matrixOf(page: PDFPageProxy, font: string): Matrix {
+  return (page.commonObjs.has(font) && page.commonObjs.get(font).fontMatrix) || [0.001, 0, 0, 0.001, 0, 0]
+}
+
+/** TeX's programs name the characters by their codes: "a99", or "CR" in base 36. */
+function codeOf(name = "") {
+  if (/^a\d{1,3}$/.test(name)) return Number(name.slice(1))
+  return /^[A-H][\dA-Z]$/.test(name) ? Number.parseInt(name, 36) - 360 : undefined
+}

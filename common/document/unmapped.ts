@@ -1,0 +1,87 @@
+// Restores the characters of PDFs that macOS has saved. It writes U+0000 for ligatures and signs that it doesn't know, so that
+// "different" becomes "dierent", and x ≠ y becomes x = y.
+
+import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { type Letter, lettersOf } from "#common/document/letters.ts"
+import { guessLigature } from "#common/document/ligature.ts"
+
+const UNMAPPED = "\0"
+
+/** The names of ligatures, such as "ffi" and "f_f_i", and of other characters. Behind a point there is a variant. */
+const LIGATURE = /^(?:ff?[bfhijklt]?|[a-z](?:_[a-z])+)(?=\.|$)/i
+const UNICODE = /^uni((?:[\dA-F]{4})+)(?=\.|$)/
+
+/** The names of signs in TeX's fonts. Large ones have their size behind it. */
+const SIGNS = `circlecopyrt ○ negationslash \u0338 similarequal ≃ lessmuch ≪ greatermuch ≫ precedesequal ≼ followsequal ≽
+  lessorequalslant ⩽ greaterorequalslant ⩾ lessorsimilar ≲ greaterorsimilar ≳ follows ≻ owner ∋ prime ′ star ⋆ mapsto |
+  epsilon1 ϵ lscript ℓ planckover2pi ℏ planckover2pi1 ℏ circledot ⊙ circleminus ⊖ square □ bardbl ‖ coproduct ∐ unionsq ⊔
+  angbracketleft ⟨ angbracketright ⟩ floorleft ⌊ floorright ⌋ ceilingleft ⌈ ceilingright ⌉ turnstileleft ⊢ latticetop ⊤
+  parenleft ( parenright ) bracketleft [ bracketright ] braceleft { braceright } slash / vextendsingle | vextenddouble ‖
+  summation ∑ product ∏ integral ∫ contintegral ∮ union ⋃ intersection ⋂ radical √`
+const SIGN_OF_NAME = new Map(Array.from(SIGNS.matchAll(/(\w+) (\S+)/g), ([, name, sign]) => [name!, sign!]))
+const SIZE = /(?:big|Big|bigg|Bigg|text|display)$/
+
+/** Between the letters of a word, in letter heights. */
+const MAX_GAP = 0.1
+/** The same for rounded places. */
+const MAX_SHIFT = 0.01
+
+export async function restoreUnmapped(page: PDFPageProxy, items: readonly TextItem[]) {
+  if (!items.some(({ str }) => str.includes(UNMAPPED))) return items
+  const letters = await lettersOf(page)
+  const unmapped = letters.filter(isUnmapped)
+  const characters = new Map<string, string>()
+  for (const letter of unmapped) {
+    const key = keyOf(letter)
+    if (!characters.has(key)) characters.set(key, characterOf(page, letter, letters))
+  }
+  return items.map((item) => {
+    if (!item.str.includes(UNMAPPED)) return item
+    const drawn = unmapped.filter((letter) => isPartOf(item, letter))
+    const str = item.str.replaceAll(UNMAPPED, () => (drawn[0] ? characters.get(keyOf(drawn.shift()!))! : UNMAPPED))
+    return { ...item, str }
+  })
+}
+
+/** A character whose code is 0 as well is one of TeX's signs, or there is none. */
+const isUnmapped = ({ text, fontCode }: Letter) => text === UNMAPPED && fontCode > 0
+const keyOf = ({ font, fontCode }: Letter) => `${font} ${fontCode}`
+
+function isPartOf({ fontName, transform, width, height }: TextItem, { font, left, right, bottom }: Letter) {
+  const [start, baseline] = transform.slice(4) as [number, number]
+  const distance = Math.max(start - left, right - start - width, Math.abs(bottom - baseline))
+  return font === fontName && distance < height * MAX_SHIFT
+}
+
+function characterOf(page: PDFPageProxy, letter: Letter, letters: readonly Letter[]) {
+  const name = fontOf(page, letter.font).differences?.get(letter.fontCode) ?? ""
+  const [ligature] = LIGATURE.exec(name) ?? []
+  if (ligature) return ligature.replaceAll("_", "")
+  const [, codes] = UNICODE.exec(name) ?? []
+  if (codes) return Buffer.from(codes, "hex").swap16().toString("utf16le").normalize("NFKC")
+  const sign = SIGN_OF_NAME.get(name.replace(SIZE, ""))
+  if (sign) return sign
+  // Persian words have a character without a width between letters that don't join.
+  return letter.right === letter.left ? "" : guessCharacter(page, letter, letters)
+}
+
+/** Only the words tell which ligature has no name. Its neighbours are in another part of the same font. */
+function guessCharacter(page: PDFPageProxy, unknown: Letter, letters: readonly Letter[]) {
+  const family = familyOf(page, unknown.font)
+  const fonts = new Set(letters.map(({ font }) => font))
+  const parts = [...fonts].filter((font) => familyOf(page, font) === family)
+  const ofFamily = letters.filter(({ font }) => parts.includes(font))
+  const texts = ofFamily.map((letter, index) => {
+    const text = isUnmapped(letter) && keyOf(letter) !== keyOf(unknown) ? "\ufffd" : letter.text
+    return isBeside(ofFamily[index - 1], letter) ? text : ` ${text}`
+  })
+  const widths = new Map(ofFamily.map((letter) => [letter.text, widthOf(letter)]))
+  return guessLigature(`${texts.join("")} `, widthOf(unknown), widths) ?? "\ufffd"
+}
+
+const fontOf = (page: PDFPageProxy, font: string) => (page.commonObjs.has(font) ? page.commonObjs.get(font) : {})
+/** Each part of a font that is in the file has six letters of its own before the name. */
+const familyOf = (page: PDFPageProxy, font: string) => (fontOf(page, font).name ?? font).replace(/^[A-Z]{6}\+/, "")
+const isBeside = (before: Letter | undefined, letter: Letter) =>
+  before?.bottom === letter.bottom && Math.abs(letter.left - before.right) < MAX_GAP * (letter.size ?? 0)
+const widthOf = ({ left, right, size = 1 }: Letter) => (right - left) / size

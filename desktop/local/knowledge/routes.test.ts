@@ -212,7 +212,10 @@ test("a paper gets its title and authors from the file's metadata, also if an ea
   const local = await spawnLocal()
   const { add, post, documents, passages } = libraryOf(local)
   const info = `/Title(Cooling by urban trees)/Author(Lan Zhou; Yizhou He)/Subject(Urban Climate, 36 \\(2021\\) 100-118. doi:10.1000/uc.36)`
-  await add({ "uc.0c09.pdf": pdfOf([["树木降温", "Lan Zhou"]], { info }), "扫描 2.pdf": pdfOf([["树木"]]) })
+  await add({
+    "uc.0c09.pdf": pdfOf([["Cooling by urban trees", "Lan Zhou, Yizhou He", "树木降温"]], { info }),
+    "扫描 2.pdf": pdfOf([["树木"]])
+  })
   const declared = {
     title: "Cooling by urban trees",
     author: ["Lan Zhou", "Yizhou He"],

@@ -61,6 +61,7 @@ test.for<[string, Record<string, string>, string, Work]>([
   ],
   ["a work without page numbers", { Subject: "J. Clim. Res. 0.0:null-null" }, "", { journal: "J. Clim. Res." }],
   ["nothing from the defaults of programs", { Title: "Microsoft Word - 终稿3.doc", Author: "Administrator" }, "", {}],
+  ["nothing from a template", { Title: "Proceedings Template - WORD", Author: "End User Computing Services" }, "", {}],
   ["nothing from a publisher's number", { Title: "jc0c09876 1..12", Author: "lenovo", Subject: "一篇论文" }, "", {}],
   ["nothing from the stamp of an archive", { Title: "arXiv:math/9404236v1 [math.LO] 10 Apr 1994" }, "", {}],
   ["a title after a stamp", { Title: "arXiv:1201.0001v2 Cooling by trees" }, "", { title: "Cooling by trees" }],
@@ -81,7 +82,30 @@ test.for<[string, Record<string, string>, string, Work]>([
     { title: "绿地的降温效应" }
   ]
 ])("reads %s", ([, info, xmp, work]) => {
-  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp }, "Lan Zhou\n周岚")).toEqual(work)
+  const opening = `Urban Heat & Green Space\nLan Zhou^1, Jun He^2\nCooling by trees\nCO_{2} and Tilia, a reply to 10.1000/uc.1
+    绿地的降温效应\n周岚\nProceedings of the Conference`
+  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp }, opening)).toEqual(work)
+})
+
+test.for<[string, string, string | undefined]>([
+  ["Cooling by Urban Trees", "COOLING BY\nURBAN TREES^∗\nLan Zhou", "Cooling by Urban Trees"],
+  ["Cooling by α-pinene", "Cooling by a-pinene\nLan Zhou", "Cooling by α-pinene"],
+  ["绿地的降温效应", "绿 地 的 降 温\n效 应\n周岚", "绿地的降温效应"],
+  [
+    "Cooling by green space",
+    "绿地的降温效应\n周岚\n摘要 略\nCooling by Green Space\nZHOU Lan",
+    "Cooling by green space"
+  ],
+  ["Microsoft Word - 绿地的降温效应-终稿(2).docx", "绿地的降温效应\n周岚", "绿地的降温效应"],
+  ["Urban trees", "Cooling by parks\nWe compare them with urban trees", undefined],
+  ["Annual Report on Trees 2019", "Annual Report on Trees 2020", undefined],
+  ["thesis-main.dvi", "Thesis\nMain part", undefined],
+  ["绿地的降温效应", "某某大学硕士学位论文\n论文题目：绿地的降温\n效应", "绿地的降温效应"],
+  ["某某大学硕士学位论文", "某某大学硕士学位论文\n绿地的降温效应", undefined],
+  ["某某大学硕士学位论文质量研究", "某某大学硕士学位论文质量研究\n周岚", "某某大学硕士学位论文质量研究"],
+  ["Original Research Article", "Original Research Article\nCooling by trees", undefined]
+])("the title %s of a paper that begins with: %s", ([Title, opening, title]) => {
+  expect(workFromMetadata({ info: new Map([["Title", Title]]), xmp: undefined }, opening).title).toEqual(title)
 })
 
 test.for([
@@ -90,7 +114,9 @@ test.for([
   ["周岚 何一舟", ["周岚", "何一舟"]],
   ["Lan Zhou, Yizhou He, and Jo Li", ["Lan Zhou", "Yizhou He", "Jo Li"]],
   ["Zhou, Lan", ["Zhou, Lan"]],
-  ["Zhou, L.; He, Y.", ["Zhou, L.", "He, Y."]]
+  ["Zhou, L.; He, Y.", ["Zhou, L.", "He, Y."]],
+  ["周岚1,2, 何一舟2; 李乔*", ["周岚", "何一舟", "李乔"]],
+  ["Uwe Lück  revised by Yi He", ["Uwe Lück", "Yi He"]]
 ] as const)("the authors in %s", ([Author, authors]) => {
   expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, Author).authors).toEqual(authors)
 })
@@ -101,8 +127,15 @@ test.for<[string, string, string[] | undefined]>([
   ["CERN", "Physics Briefing Book", undefined],
   ["CERN", "Experiments at CERN", ["CERN"]],
   ["WHO", "World Health Organization (WHO)", ["WHO"]],
-  ["WHO", "世界卫生组织（WHO）", ["WHO"]]
-])("the single word %s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
+  ["WHO", "世界卫生组织（WHO）", ["WHO"]],
+  ["Lan Zhou", "L. Zhou^1 and Y. He^2", ["Lan Zhou"]],
+  ["Lan Zhou, Hill Road, Leeds", "Lan Zhou\nLeeds", ["Lan Zhou"]],
+  ["Clerk Zhou", "Lan Zhou, Yi He", undefined],
+  ["Peking University", "Lan Zhou\nPeking University", undefined],
+  ["某某大学", "周岚\n某某大学", undefined],
+  ["高山", "高山植物的分布\n周岚", undefined],
+  ["李振楠", "学生姓名：指导教师：\n李振楠孙麟 教授", ["李振楠"]]
+])("%s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
   expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, opening).authors).toEqual(authors)
 })
 

@@ -32,7 +32,7 @@ export function joinLines(printed: readonly Line[]) {
     const text = textOf(previous)
     if (NUMBER.test(textOf(line)) && NUMBER.test(text)) return true
     // A single gap can follow the number of a list item.
-    if ([line, previous].some((each) => rows.has(each) || each.cells.length > 2)) return false
+    if ([line, previous].some((each) => rows.has(each) || each.cells.length > 2 || each.isFilled)) return false
     if (CHINESE_STOP.test(text) && isIndented(line)) return false
     const step = previous.bottom - line.bottom
     const isSameSize = Math.abs(line.height - previous.height) < 1

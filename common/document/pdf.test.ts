@@ -292,7 +292,7 @@ test("a page whose characters have no meaning counts as a picture", async () => 
 
 test("a blank page, as behind a chapter, is told from a scan", async () => {
   const picture = stream("\0", "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")
-  const isBlank = async (content: string) => (await read(content, "/XObject<</X 5 0 R>>", picture)).blankPages.has(1)
+  const isBlank = async (content: string) => (await read(content, "/XObject<</X 5 0 R>>", picture)).printed[0]?.isPlain
   expect(await isBlank("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
   expect(await isBlank("q 600 0 0 800 0 0 cm /X Do Q")).toBe(false)
 })

@@ -3,7 +3,7 @@
 
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
-import type { Metadata } from "#common/document/pdf.ts"
+import type { Metadata, PrintedPage } from "#common/document/pdf.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 
@@ -28,6 +28,7 @@ export interface DocumentText {
   metadata?: Metadata
 }
 
+const WRITING = /[\p{L}\p{N}]/u
 /** Control characters except tabs and line feeds. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
 const CONTROL_CHARACTERS = /[\x00-\x08\x0b-\x1f\x7f]/g
@@ -39,7 +40,7 @@ const MAX_STAMP_LENGTH = 200
 const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
 interface Options {
-  /** For the assistant: includes the comments and deletions of a Word document, and only the first rows of a large workbook. */
+  /** For the assistant: includes the comments in a PDF or Word document and its deletions, and only the first rows of a large workbook. */
   withRemarks?: boolean
   /** Called whenever a page of a PDF is finished. */
   onPage?: (() => void) | undefined
@@ -47,15 +48,13 @@ interface Options {
 
 /** Throws a `DocumentFailure` if there is no text. */
 export async function readDocument(name: string, bytes: Uint8Array, options: Options = {}): Promise<DocumentText> {
-  const { pages: rawPages, blankPages = new Set(), metadata } = await read(name, bytes, options)
+  const { pages: rawPages, scanned = [], metadata } = await read(name, bytes, options)
   const pages = rawPages.map(({ title, text, ...page }) => ({
     ...page,
     ...(title && { title: cleanText(title) }),
     text: cleanText(text)
   }))
-  const scanned = metadata ? scannedPages(pages).filter((number) => !blankPages.has(number)) : []
-  if (scanned.length + blankPages.size === pages.length || !pages.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
-    throw new DocumentFailure(metadata ? "scan" : "noText")
+  if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure(metadata ? "scan" : "noText")
   if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   return { pages, scanned, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
 }
@@ -64,12 +63,16 @@ async function read(
   name: string,
   bytes: Uint8Array,
   { withRemarks, onPage }: Options
-): Promise<Pick<DocumentText, "pages" | "metadata"> & { blankPages?: ReadonlySet<number> }> {
+): Promise<Pick<DocumentText, "pages" | "metadata"> & { scanned?: number[] }> {
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
   if (format === "pdf") {
-    const { pages, ...rest } = await (await import("#common/document/pdf.ts")).readPdf(bytes, onPage)
-    return { pages: pages.map((text) => ({ text })), ...rest }
+    const { readPdf } = await import("#common/document/pdf.ts")
+    const { pages, printed, metadata } = await readPdf(bytes, { withRemarks, onPage })
+    const scanned = scannedPages(printed)
+    const isRead = (index: number) => printed[index]!.isAnnotated || !scanned.includes(index + 1)
+    if (!pages.some((text, index) => isRead(index) && WRITING.test(text))) throw new DocumentFailure("scan")
+    return { pages: pages.map((text) => ({ text })), scanned, metadata }
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
   const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")
@@ -92,12 +95,12 @@ const cleanText = (text: string) =>
  * Finds the pages without text of their own. Archives print their name and a page number onto each page of a scan, and
  * add a cover. So a short text that repeats on more than two pages counts as none.
  */
-function scannedPages(pages: readonly DocumentPage[]) {
-  const stampOf = ({ text }: DocumentPage) => text.replace(/[\d\s]/g, "")
+function scannedPages(pages: readonly PrintedPage[]) {
+  const stampOf = ({ text }: PrintedPage) => text.replace(/[\d\s]/g, "")
   const counts = Map.groupBy(pages, stampOf)
-  const isScanned = (page: DocumentPage) => {
+  const isScanned = (page: PrintedPage) => {
     const stamp = stampOf(page)
-    return stamp === "" || (stamp.length <= MAX_STAMP_LENGTH && (counts.get(stamp)?.length ?? 0) > 2)
+    return !page.isPlain && (stamp === "" || (stamp.length <= MAX_STAMP_LENGTH && counts.get(stamp)!.length > 2))
   }
   return pages.flatMap((page, index) => (isScanned(page) ? [index + 1] : []))
 }

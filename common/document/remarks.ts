@@ -1,6 +1,7 @@
 // Writes the headings, comments, tracked changes and notes of a Word document into its text, and where pictures are. The
 // signs are those of CriticMarkup and Markdown, which language models know.
 
+import { writeComment } from "#common/document/comment.ts"
 import { textIn } from "#common/document/office-text.ts"
 import type { WordDocument } from "#common/document/word/word.ts"
 import { child, children, type XmlElement } from "#common/document/xml.ts"
@@ -49,7 +50,7 @@ export function textWithRemarks({ body, part }: WordDocument) {
         return comments.has(id) ? "==}" : ""
       case "commentReference": {
         const comment = comments.get(id)
-        return comment && `{>>${comment.attributes["author"] ?? "?"}: ${lineOf(comment)}<<}`
+        return comment && writeComment(comment.attributes["author"], lineOf(comment))
       }
       case "footnoteReference":
       case "endnoteReference":

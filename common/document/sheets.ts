@@ -3,6 +3,7 @@
 import { type CellObject, utils } from "@e965/xlsx"
 import { exactNumber } from "#common/document/cell-number.ts"
 import { type CellSettings, cellText, readSheets, type SheetCells } from "#common/document/cells.ts"
+import { writeComment } from "#common/document/comment.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { throwOfficeError } from "#common/office/container.ts"
 
@@ -56,7 +57,7 @@ const commentsOf = ({ c: comments = [] }: CellObject) =>
       const comment = isThreaded ? fromXml(text) : text
       // Excel begins the text of a note with the name too.
       const ownText = comment.startsWith(`${name}:`) ? comment.slice(name.length + 1) : comment
-      return `{>>${name}: ${ownText.trim().replace(/\s+/g, " ")}<<}`
+      return writeComment(name, ownText)
     })
     .join("")
 

@@ -13,6 +13,8 @@ export interface Line {
   bottom: number
   /** The height of the tallest letters. */
   height: number
+  /** Whether something was filled into a form here. */
+  isFilled?: boolean
 }
 
 type Column = Pick<Cell, "left" | "right">

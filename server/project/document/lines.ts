@@ -28,15 +28,13 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     ...(isOld ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."] : []),
     ...(text.includes(UNREADABLE_FORMULA) ? [`${UNREADABLE_FORMULA} is a formula that can't be read.`] : []),
     ...(text.includes("{>>") && format === "sheets" ? ["Comments: {>>author: comment<<}."] : []),
+    ...(/\{>>|\{==|\{--/.test(text) && format === "pdf"
+      ? ["Remarks: {==marked==}, {--struck out--} and {>>author: comment<<}."]
+      : []),
     ...(/\{>>|\{\+\+|\{--/.test(text) && format === "word"
       ? ["Comments: {==passage==}{>>author: comment<<}. Tracked changes: {++inserted++} and {--deleted--}."]
       : []),
-    ...(format === "pdf"
-      ? [
-          "Pages are counted from the file's first, whatever numbers are printed on them.",
-          "Comments, and what was filled into a form, are missing."
-        ]
-      : []),
+    ...(format === "pdf" ? ["Pages are counted from the file's first, whatever numbers are printed on them."] : []),
     // The model gets only the beginning of a long table, and wouldn't know of what is behind it.
     ...(format === "sheets"
       ? [

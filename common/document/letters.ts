@@ -1,6 +1,6 @@
 // Follows the operators of a PDF page to each letter and its place, which pdf.js tells only of whole pieces of text.
 
-import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
+import { AnnotationMode, OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 
 type Matrix = number[]
@@ -28,9 +28,12 @@ export interface Letter {
   bottom: number
 }
 
+/** Draws the page without remarks and the fields of forms. pdf.js keeps the result, so all readers share it. */
+export const operatorsOf = (page: PDFPageProxy) => page.getOperatorList({ annotationMode: AnnotationMode.DISABLE })
+
 /** The letters are in the order in which they are drawn. */
 export async function lettersOf(page: PDFPageProxy) {
-  const { fnArray, argsArray } = await page.getOperatorList()
+  const { fnArray, argsArray } = await operatorsOf(page)
   const letters: Letter[] = []
   const saved: (typeof state)[] = []
   let state = { page: [1, 0, 0, 1, 0, 0], font: "", size: 0, character: 0, word: 0, scale: 1, leading: 0, rise: 0 }

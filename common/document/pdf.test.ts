@@ -290,11 +290,16 @@ test("a page whose characters have no meaning counts as a picture", async () => 
   expect(await textOf(chinese, `/Font<<${sizedFont("F", () => 1000)}>>`, stream("50 0 d0"))).toBe("")
 })
 
-test("a blank page, as behind a chapter, is told from a scan", async () => {
+test("a blank page, as behind a chapter, and a page of numbers are told from a scan", async () => {
   const picture = stream("\0", "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")
-  const isBlank = async (content: string) => (await read(content, "/XObject<</X 5 0 R>>", picture)).printed[0]?.isPlain
-  expect(await isBlank("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
-  expect(await isBlank("q 600 0 0 800 0 0 cm /X Do Q")).toBe(false)
+  const resources = `/Font<<${HELVETICA}>>/XObject<</X 5 0 R>>`
+  const isPlain = async (content: string) => (await read(content, resources, picture)).printed[0]?.isPlain
+  const scan = "q 600 0 0 800 0 0 cm /X Do Q"
+  const numbers = text(10, "50 500 Td (27.5) Tj 80 0 Td (3.2) Tj 80 0 Td (18) Tj")
+  expect(await isPlain("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
+  expect(await isPlain(scan)).toBe(false)
+  expect(await isPlain(numbers)).toBe(true)
+  expect(await isPlain(`${scan} ${numbers}`)).toBe(false)
 })
 
 test("Chinese text in a font without a table of characters counts as a picture", async () => {

@@ -1,7 +1,8 @@
 // Tells blank pages and tables of numbers from scans, which have no text but perhaps a number.
 
-import { AnnotationMode, OPS } from "pdfjs-dist/legacy/build/pdf.mjs"
+import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
+import { operatorsOf } from "#common/document/letters.ts"
 
 /** A scan can have its number, and that of all pages. */
 const MAX_PAGE_NUMBERS = 2
@@ -24,7 +25,7 @@ const INVISIBLE = new Set([
 export async function isPlain(page: PDFPageProxy, text: string) {
   const numbers = text.split(/\s+/).filter((word) => /\d/.test(word))
   if (text !== "" && (/\p{L}/u.test(text) || numbers.length <= MAX_PAGE_NUMBERS)) return false
-  const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE })
+  const { fnArray, argsArray } = await operatorsOf(page)
   // pdf.js leaves out images, but not the transform that enlarges them.
   const transforms: number[][] = argsArray.filter((_, index) => fnArray[index] === OPS.transform)
   if (text === "") {

@@ -2,6 +2,7 @@
 // font, so that "x ⩽ 3" becomes "x 6 3", and a minus sign is lost.
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
+import { operatorsOf } from "#common/document/letters.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/tex-encoding.ts"
 
@@ -57,7 +58,7 @@ export async function restoreSymbols(
 ) {
   const isUnknown = items.some((item) => !fonts.has(item.fontName) && isSuspicious(item, styles[item.fontName]))
   // Only the operators load the names of the fonts, which takes as long as the text.
-  if (isUnknown) await page.getOperatorList()
+  if (isUnknown) await operatorsOf(page)
   for (const { fontName } of isUnknown ? items : [])
     if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
   return items.map((item) => {

@@ -5,6 +5,7 @@ import {
   type Box,
   boxBeside,
   endOfLine,
+  indexOfLeast,
   isBlank,
   isOnLine,
   leftOf,
@@ -47,18 +48,25 @@ function valueOf(field: Field, signatures: readonly Signature[]) {
   const { fieldType, fieldValue: value, pushButton, options } = field
   if (fieldType === "Sig") return describeSignature(signatures.find((signature) => isOf(signature, field)))
   // Without the empty boxes, it would be unclear whether a tick belongs to the word before or behind it.
-  if (fieldType === "Btn" && !pushButton) return value === (field.exportValue ?? field.buttonValue) ? "☑" : "☐"
+  if (fieldType === "Btn" && !pushButton) return isChosen(field) ? "☑" : "☐"
   if (fieldType === "Btn" || value === null) return ""
   const shown = (each: string) => options?.find(({ exportValue }) => exportValue === each)?.displayValue ?? each
   return [value].flat().map(shown).join(", ")
 }
 
+const isChosen = ({ fieldValue, exportValue, buttonValue }: Field) =>
+  fieldValue !== null && fieldValue !== "Off" && fieldValue === (exportValue ?? buttonValue)
+
+/** The name of a field begins with those of the groups that it belongs to. */
 const isOf = ({ id, fieldName }: Signature, field: Field) =>
-  id.startsWith(`${field.id}:`) || fieldName === field.fieldName
+  id.startsWith(`${field.id}:`) || (fieldName !== "" && `.${field.fieldName}`.endsWith(`.${fieldName}`))
 
 function describeSignature(signature: Signature | undefined) {
   if (!signature) return ""
-  const date = signature.signingTime?.replace(/^D:(\d{4})(\d\d)(\d\d).*/, "$1-$2-$3")
+  const date = /^D:(\d{4})(\d\d)(\d\d)/
+    .exec(signature.signingTime ?? "")
+    ?.slice(1)
+    .join("-")
   return `[${["Digital signature", signature.signerName, date].filter(Boolean).join(", ")}]`
 }
 
@@ -73,9 +81,11 @@ export function insertEntries(items: readonly TextItem[], entries: readonly Entr
 function isPrinted({ text, rect }: Entry, items: readonly TextItem[]) {
   const printed = items.map((item) => {
     const { left, right, bottom, top } = boxBeside(item, rect)
-    const isInside = middleOf(item) > bottom && middleOf(item) < top
-    const edges = isInside ? edgesOf(item) : []
-    return [...item.str].filter((_, index) => edges[index + 1]! > left && edges[index]! < right).join("")
+    if (middleOf(item) < bottom || middleOf(item) > top) return ""
+    const edges = edgesOf(item)
+    const start = edges.findLastIndex((edge) => edge <= left)
+    const end = edges.findIndex((edge) => edge >= right)
+    return item.str.slice(Math.max(start, 0), end < 0 ? undefined : end)
   })
   return printed.join("").replace(/\s/g, "").includes(text.replace(/\s/g, ""))
 }
@@ -131,15 +141,13 @@ function isBeside(item: TextItem, rect: readonly number[]) {
 }
 
 /** Returns -1 if there is nothing above. */
-function nearestAbove(items: readonly TextItem[], rect: readonly number[]) {
-  const distances = items.map((item) => {
-    const { left, right, top } = boxBeside(item, rect)
-    if (isBlank(item) || middleOf(item) < top) return Infinity
-    return middleOf(item) - top + Math.max(leftOf(item) - right, left - rightOf(item), 0)
-  })
-  const least = Math.min(...distances)
-  return least === Infinity ? -1 : distances.indexOf(least)
-}
+const nearestAbove = (items: readonly TextItem[], rect: readonly number[]) =>
+  indexOfLeast(
+    items.map((item) => {
+      const distance = middleOf(item) - boxBeside(item, rect).top
+      return isBlank(item) || distance < 0 ? Infinity : distance + gapBetween(item, rect)
+    })
+  )
 
 function insertBehind(items: TextItem[], index: number, entry: TextItem) {
   const before = items[index]!

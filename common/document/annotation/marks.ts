@@ -1,7 +1,15 @@
 // Writes the remarks on a page into its text, as those of Word documents: marked passages, and comments with their authors.
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { boxBeside, endOfLine, isBlank, leftOf, middleOf, rightOf } from "#common/document/annotation/place.ts"
+import {
+  boxBeside,
+  endOfLine,
+  indexOfLeast,
+  isBlank,
+  leftOf,
+  middleOf,
+  rightOf
+} from "#common/document/annotation/place.ts"
 import type { Annotation } from "#common/document/annotation/read.ts"
 import { writeComment } from "#common/document/comment.ts"
 import { type Letter, lettersOf } from "#common/document/letters.ts"
@@ -66,8 +74,8 @@ function commentsOn(remark: Annotation, all: readonly Annotation[]): string {
   return [comment, ...replies.map((reply) => commentsOn(reply, all))].join("")
 }
 
-function textOf({ subtype, it, contentsObj, richText }: Annotation) {
-  const text = contentsObj?.str.trim() || richText?.str.trim()
+function textOf({ subtype, it, contentsObj, richText, textContent }: Annotation) {
+  const text = contentsObj?.str.trim() || richText?.str.trim() || textContent?.join(" ").trim()
   if (text) return text
   if (subtype === "Stamp") return "[Stamp]"
   return subtype === "Ink" && it !== "InkHighlight" ? "[Drawing]" : ""
@@ -110,8 +118,10 @@ function passagesIn(regions: readonly (readonly number[])[], items: readonly Tex
   const passages: { first: Span; last: Span }[] = []
   /** The passage to which the next item belongs if it is marked from its beginning. */
   let open: (typeof passages)[number] | undefined
+  let last: TextItem | undefined
   for (const item of regions.length > 0 ? items : []) {
-    if (isBlank(item)) continue
+    if (isBlank(item) || (last && isDrawnAgain(item, last))) continue
+    last = item
     const ends = regions
       .map((region) => boxBeside(item, region))
       .filter(
@@ -119,7 +129,7 @@ function passagesIn(regions: readonly (readonly number[])[], items: readonly Tex
           middleOf(item) > bottom && middleOf(item) < top && leftOf(item) < right && rightOf(item) > left
       )
       .map(({ left, right }) => [offsetAt(item, left, letters), offsetAt(item, right, letters)] as const)
-      .filter(([from, to]) => from < to)
+      .filter(([from, to]) => LETTER.test(item.str.slice(from, to)))
     const span = { item, from: Math.min(...ends.map(([from]) => from)), to: Math.max(...ends.map(([, to]) => to)) }
     if (ends.length > 0 && open && span.from === 0) open.last = span
     else if (ends.length > 0) passages.push((open = { first: span, last: span }))
@@ -127,6 +137,12 @@ function passagesIn(regions: readonly (readonly number[])[], items: readonly Tex
   }
   return passages
 }
+
+/** Some programs draw bold text twice. */
+const isDrawnAgain = (item: TextItem, last: TextItem) =>
+  item.str.trim() === last.str.trim() &&
+  Math.abs(leftOf(item) - leftOf(last)) < item.height / 4 &&
+  middleOf(item) === middleOf(last)
 
 /** Returns how many characters of an item are to the left of a place. */
 function offsetAt(item: TextItem, place: number, letters: readonly Letter[]) {
@@ -153,9 +169,8 @@ function placeNote(
   items: readonly TextItem[],
   letters: readonly Letter[]
 ): Mark[] {
-  const distances = items.map((item) => (isBlank(item) ? Infinity : distanceTo(item, rect)))
-  const item = items[distances.indexOf(Math.min(...distances))]
-  if (!item || isBlank(item)) return []
+  const item = items[indexOfLeast(items.map((each) => (isBlank(each) ? Infinity : distanceTo(each, rect))))]
+  if (!item) return []
   const { left, right, bottom, top } = boxBeside(item, rect)
   if (middleOf(item) < bottom || middleOf(item) > top) {
     const last = items[endOfLine(items, items.indexOf(item))]!
@@ -189,29 +204,38 @@ function withPlaceholders(items: readonly TextItem[], marks: readonly Mark[]) {
   })
 }
 
-/** Counts the letters before each placeholder to find its place in the text without them. */
+/** Follows the text with placeholders letter by letter to find their places in the text without them. */
 function insertMarks(text: string, withPlaceholders: string, marks: readonly Mark[]) {
-  const places = Array.from(text.matchAll(LETTERS), ({ index: start, 0: letter }) => ({
+  const letters = Array.from(text.matchAll(LETTERS), ({ index: start, 0: letter }) => ({
+    letter,
     start,
     end: start + letter.length
   }))
-  const inserted: { mark: Mark; index: number }[] = []
+  const found: { mark: Mark; count: number; matched: number }[] = []
   let count = 0
+  let matched = 0
   for (const character of withPlaceholders) {
     const mark = marks[character.codePointAt(0)! - FIRST_PLACEHOLDER]
-    if (mark)
-      inserted.push({
-        mark,
-        index: mark.isOpening ? startAt(text, places[count]?.start) : endAt(text, places[count - 1]?.end)
-      })
-    else if (LETTER.test(character)) count++
+    if (mark) found.push({ mark, count, matched })
+    else if (LETTER.test(character)) {
+      count++
+      if (character === letters[matched]?.letter) matched++
+    }
   }
-  inserted.sort((one, other) => one.index - other.index || Number(one.mark.isOpening) - Number(other.mark.isOpening))
+  // With a placeholder in it, bold text that is drawn twice is read twice.
+  const isWhole = matched === letters.length
+  const inserted = found.map((each) => {
+    const index = isWhole ? each.matched : each.count
+    const { text: inserted, isOpening } = each.mark
+    const place = isOpening ? startAt(text, letters[index]?.start) : endAt(text, letters[index - 1]?.end)
+    return { text: inserted, isOpening, place }
+  })
+  inserted.sort((one, other) => one.place - other.place || Number(one.isOpening) - Number(other.isOpening))
   let result = ""
   let end = 0
-  for (const { mark, index } of inserted) {
-    result += text.slice(end, index) + mark.text
-    end = index
+  for (const { text: mark, place } of inserted) {
+    result += text.slice(end, place) + mark
+    end = place
   }
   return result + text.slice(end)
 }

@@ -38,3 +38,7 @@ export function endOfLine(items: readonly TextItem[], start: number) {
 
 export const isOnLine = (item: TextItem, other: TextItem) =>
   isBlank(item) || Math.abs(middleOf(item) - middleOf(other)) < other.height / 2
+
+/** Returns -1 if all are infinite. */
+export const indexOfLeast = (distances: readonly number[]) =>
+  distances.reduce((least, distance, index) => (distance < (distances[least] ?? Infinity) ? index : least), -1)

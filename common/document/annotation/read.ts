@@ -14,6 +14,8 @@ export interface Annotation {
   titleObj?: { str: string }
   contentsObj?: { str: string }
   richText?: { str: string }
+  /** The lines that it shows. */
+  textContent?: readonly string[]
   /** The marked lines, with four corners each. */
   quadPoints?: Iterable<number> | null
   inReplyTo?: string | null

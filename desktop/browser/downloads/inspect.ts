@@ -23,15 +23,18 @@ export async function inspectDownloadFile(
   await using file = await open(path)
   const { size: bytes } = await file.stat()
   if (bytes === 0 || bytes > MAX_BYTES) throw new Error(SIZE_ERROR)
-  const head = await readAt(file, 0, 512)
+  const head = await readAt(file, 0, 1024)
   const tail = await readAt(file, Math.max(bytes - 4096, 0), 4096)
 
   const isPage =
-    /<!doctype html|<html|<head|<body/i.test(head.toString()) || /html/i.test(type) || /\.html?$/i.test(name)
+    /<!doctype html|<html|<head|<body/i.test(head.toString("utf8", 0, 512)) ||
+    /html/i.test(type) ||
+    /\.html?$/i.test(name)
   if (isPage) throw new Error(messageText("local.downloadPage"))
 
-  const isPdf = head.toString("latin1").startsWith("%PDF-")
   const isNamedPdf = /\.pdf$/i.test(name) || /pdf/i.test(type)
+  // Some servers send a few lines before the PDF, which all programs skip.
+  const isPdf = head.toString("latin1").startsWith("%PDF-") || (isNamedPdf && head.includes("%PDF-"))
   const isMedia = MEDIA.test(name) || MEDIA_TYPE.test(type)
   const isArchive = head.toString("latin1").startsWith("PK")
   if (bytes < MIN_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))

@@ -39,6 +39,7 @@ const film = Buffer.concat(["ftyp", "moov", "mdat"].map((type) => box(type)))
 test.for([
   ["论文.pdf", PAPER, "pdf"],
   ["论文", PAPER, "pdf"],
+  ["换行.pdf", Buffer.concat([Buffer.from("\r\n"), PAPER]), "pdf"],
   ["短.pdf", PAPER.subarray(0, 900), "文件大小异常"],
   ["半.pdf", PAPER.subarray(0, -100), "PDF 缺少结束标记，文件可能不完整"],
   ["末.pdf", Buffer.concat([PAPER, Buffer.alloc(5000)]), "PDF 缺少结束标记，文件可能不完整"],

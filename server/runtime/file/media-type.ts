@@ -16,6 +16,12 @@ export function sniffAttachmentMime(bytes: Uint8Array, fallback: string) {
   return signatures.find(([signature]) => signature.test(start))?.[1] ?? fallback
 }
 
+/** Programs look for the beginning of a PDF in so many bytes: downloads can have lines before it. */
+const PDF_HEADER_BYTES = 1024
+
+export const isPdf = (bytes: Uint8Array) =>
+  Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, PDF_HEADER_BYTES)).includes("%PDF-")
+
 const signatures = [
   [/^\x89PNG\r\n\cZ\n/, "image/png"],
   [/^\xFF\xD8\xFF/, "image/jpeg"],

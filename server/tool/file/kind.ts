@@ -3,7 +3,7 @@
 import { extname } from "node:path"
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
-import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
+import { ATTACHMENT_MIMES, isPdf, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 
 export const SAMPLE_BYTES = 4096
@@ -11,7 +11,7 @@ export const SAMPLE_BYTES = 4096
 type FileKind =
   /** An image or a PDF, which models can view. */
   | { readonly type: "media"; readonly mime: string }
-  /** An office file, of which models can read the text. */
+  /** An office file, of which models can read the text, or a damaged PDF. */
   | { readonly type: "document"; readonly format: DocumentFormat; readonly mime: string }
   /** A format that only other programs can show, such as video. */
   | { readonly type: "artifact" }
@@ -22,12 +22,14 @@ export function fileKind(path: string, sample: Uint8Array): FileKind {
   // The short signatures of other formats prove little: a table may begin with "BMI", like a bitmap with "BM".
   const mime = sniffAttachmentMime(sample, "")
   if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
+  if (mimeType(path) === PDF_MIME && isPdf(sample)) return { type: "media", mime: PDF_MIME }
   const isBinary = isBinaryFile(path, sample)
   const document = documentType(path)
   // Graphviz uses ".dot" too, and websites save HTML as ".doc".
   if (document?.format === "word" && !isBinary) return { type: "text" }
-  if (document && document.format !== "pdf") return { type: "document", ...document }
-  if (isArtifact(path)) return { type: "artifact" }
+  // Reading a PDF without its beginning mostly fails, and the error says that it is damaged.
+  if (document) return { type: "document", ...document }
+  if (ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase())) return { type: "artifact" }
   return { type: isBinary ? "binary" : "text" }
 }
 
@@ -38,8 +40,6 @@ export const isUnopenable = (path: string, text: string) =>
 const PACKED_EXTENSIONS = new Set(
   ".docx .docm .dotx .dotm .xlsx .xlsm .xltx .pptx .pptm .potx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
 )
-
-const isArtifact = (path: string) => ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME
 
 const ARTIFACT_EXTENSIONS = new Set(
   `.odt .ods .odp .epub .zip .jar .tif .tiff .avif .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv

@@ -178,6 +178,8 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
     const directory = folderWith({
       "figure.jpg": png,
       "scan.pdf": "%PDF-1.7",
+      "download.pdf": "HTTP/1.1 200 OK\n\n%PDF-1.7",
+      "登录.pdf": "<!doctype html>",
       "talk.mp4": "PK\u0003\u0004",
       "data.tsv": "1 2\n3 4\n",
       "流程.dot": "digraph { a -> b }",
@@ -192,6 +194,8 @@ it.live("attaches images and PDFs by their content, and refuses other binary fil
       const { attachments } = yield* read(directory, { filePath: "scan.pdf", ...lines })
       assert.strictEqual(attachments?.[0]?.mime, "application/pdf")
     }
+    assert.lengthOf((yield* read(directory, { filePath: "download.pdf" })).attachments ?? [], 1)
+    assert.include(yield* errorOf(read(directory, { filePath: "登录.pdf" })), "It is damaged, or not of the type")
     const video = yield* read(directory, { filePath: "talk.mp4" })
     assert.include(video.output, "handed to the user's preview")
     assert.propertyVal(video.metadata, "isUnseen", true)

@@ -34,7 +34,7 @@ const description = `Reads a file or lists a folder.
 - You get up to ${MAX_READ_LINES} lines or entries from the beginning. For others use offset and limit; read large parts rather than many small ones, and use grep to find a passage in a large file.
 - Of a long table (CSV, TSV, Excel) you get the first rows; for others use offset. Run a program to count or calculate.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file. Comments on it are only in the text: to see them, read it with limit 1000.
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - The entries of a folder come one a line; those of folders end with a separator.
 - Read several files at once when you may need them all.`

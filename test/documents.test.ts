@@ -99,6 +99,36 @@ it.live("attached documents are the same text in every request, also after a res
   })
 )
 
+it.live("a model that is shown the pages of a PDF gets the comments on it as text, attached or read by a tool", () =>
+  Effect.gen(function* () {
+    const comment = "/Subtype/Text/F 4/Rect[90 690 110 710]/T(Chen)/Contents(Which year?)"
+    const commented = pdfOf([["The trees cool the town"], ["Second page"]], { annotations: [comment] })
+    const model = yield* startModel
+    const pdf = { modalities: { input: ["text", "pdf"], output: ["text"] } } as const
+    const anthropic = { npm: "@ai-sdk/anthropic", options: { baseURL: model.url, apiKey: "k" }, models: { m1: pdf } }
+    const config = { model: "anthropic/m1", provider: { anthropic }, permission: { "*": "allow" } } as const
+    const project = folderWith({ "论文.pdf": commented, "无批注.pdf": paper })
+    const server = yield* startServer({ model: model.url, project, config })
+    const reads = ["论文.pdf", "无批注.pdf"].map((filePath) => ({ call: "read", with: { filePath } }))
+    model.say(reads, "Done.")
+    const file = {
+      type: "file",
+      mime: "application/pdf",
+      url: dataUrl("application/pdf", commented),
+      filename: "稿.pdf"
+    }
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      await server.request("POST", `/session/${session.id}/message`, { parts: [{ type: "text", text: "改" }, file] })
+    })
+    const sent = JSON.stringify(model.requests[1]?.body.messages)
+    for (const name of ["稿.pdf", "论文.pdf"]) assert.include(sent, `The comments on \\"${name}\\"`)
+    assert.notInclude(sent, `The comments on \\"无批注.pdf`)
+    assert.include(sent, "[Page 1]\\nThe trees{>>Chen: Which year?<<} cool the town")
+    assert.notInclude(sent, "Second page")
+  })
+)
+
 it.live("of a long PDF, the model gets the beginning, and where to read the rest", () =>
   Effect.gen(function* () {
     const model = yield* startModel

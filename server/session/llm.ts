@@ -32,7 +32,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { maxOutputTokens } from "#server/session/context-window.ts"
-import { makePdfText, withPdfText } from "#server/session/pdf-text.ts"
+import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
@@ -96,7 +96,7 @@ function* make() {
   const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
   const hostWorkflow = yield* makeWorkflowHost
-  const pdfText = yield* makePdfText
+  const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
 
@@ -141,7 +141,7 @@ function* make() {
     const { quorvelPlan: _, ...modelOptions } = model.options
     const settings = mergeRecords(defaults, modelOptions, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
-    const messages = small ? titleMessages(input.messages) : yield* withPdfText(input.messages, model, pdfText)
+    const messages = small ? titleMessages(input.messages) : yield* withPdfText(input.messages, model, pdfTexts)
     const withdrawnTools = repeatedQuorvelToolFailure(messages)
     const system = withdrawnTools.length > 0 ? [...input.system, withdrawalNote(withdrawnTools)] : input.system
     const tools = offeredTools(input, withdrawnTools)

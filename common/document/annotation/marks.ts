@@ -176,10 +176,12 @@ function placeNote(
     const last = items[endOfLine(items, items.indexOf(item))]!
     return [{ text, item: last, offset: last.str.length, isOpening: false }]
   }
-  const place = offsetAt(item, (left + right) / 2, letters)
+  const middle = (left + right) / 2
+  const place = offsetAt(item, middle, letters)
   // Only the sign for an insertion is meant to be within a word.
-  const [rest = ""] = subtype === "Caret" ? [] : (/^[^\s\p{sc=Han}\p{P}]*/u.exec(item.str.slice(place)) ?? [])
-  const offset = place && place + rest.length
+  const isExact = subtype === "Caret" || middle < leftOf(item)
+  const [rest = ""] = isExact ? [] : (/^[^\s\p{sc=Han}\p{P}]*/u.exec(item.str.slice(place)) ?? [])
+  const offset = place + rest.length
   return [{ text, item, offset, isOpening: offset === 0 }]
 }
 

@@ -35,7 +35,7 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Read such a line alone, with limit 1, to get all of it.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file. Comments on it are only in the text: to see them, read it with limit 1000.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file.
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - Other documents, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".

@@ -1,5 +1,12 @@
 import type { FilePart } from "#common/message.ts"
-import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
+import {
+  ATTACHMENT_MIMES,
+  isPdf,
+  PDF_HEADER_BYTES,
+  PDF_MIME,
+  SIGNATURE_BYTES,
+  sniffAttachmentMime
+} from "#server/runtime/file/media-type.ts"
 
 /**
  * Returns a picture or PDF in the toolkit's format, and undefined for types that providers reject. The text of other
@@ -12,6 +19,7 @@ export function mediaIn({ mime, url, filename }: Pick<FilePart, "mime" | "url" |
   // Providers reject a picture whose media type doesn't match its content.
   const mediaType = sniffAttachmentMime(Buffer.from(data.slice(0, 2 * SIGNATURE_BYTES), "base64"), mime)
   if (!ATTACHMENT_MIMES.includes(mediaType)) return undefined
+  if (mediaType === PDF_MIME && !isPdf(Buffer.from(data.slice(0, 2 * PDF_HEADER_BYTES), "base64"))) return undefined
   const content = { type: "data" as const, data }
   return { type: "file" as const, mediaType, data: content, ...(filename !== undefined && { filename }) }
 }

@@ -207,6 +207,7 @@ it.each([
   ["image/png", "\xFF\xD8\xFF\xE0", "image/jpeg"],
   ["image/jpg", "RIFF\n\0\0\0WEBP", "image/webp"],
   ["application/pdf", "\n%PDF-1.7", "application/pdf"],
+  ["application/pdf", "<!doctype html>", undefined],
   ["image/png", "BM6\0", undefined],
   ["image/tiff", "II*\0", undefined],
   ["text/plain", "%PDF-", undefined]

@@ -17,7 +17,7 @@ export function sniffAttachmentMime(bytes: Uint8Array, fallback: string) {
 }
 
 /** Programs look for the beginning of a PDF in so many bytes: downloads can have lines before it. */
-const PDF_HEADER_BYTES = 1024
+export const PDF_HEADER_BYTES = 1024
 
 export const isPdf = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, Math.min(bytes.length, PDF_HEADER_BYTES)).includes("%PDF-")

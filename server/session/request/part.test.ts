@@ -63,6 +63,7 @@ describe("an attachment", () => {
     Effect.gen(function* () {
       assert.include(yield* resolveText("text/plain", "file://elsewhere/a.md"), "could not be read")
       assert.include(yield* resolveText("text/plain", "data:text/plain,100%"), "could not be read")
+      assert.include(yield* resolveText("application/pdf", "data:application/pdf,<html>"), "could not be read")
     })
   )
 })

@@ -10,6 +10,7 @@ import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { isPdf, PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { decodeDataUrl, documentFormat, isText, makeTextSaver, nameOf } from "#server/session/request/attached-text.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { isTable, MAX_TABLE_BYTES } from "#server/tool/read/file-lines.ts"
@@ -64,6 +65,8 @@ export const makePartResolver = Effect.gen(function* () {
     if (part.url.startsWith("file:")) return yield* readFilePart(part, fullAccess)
     if (!part.url.startsWith("data:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
+    if (part.mime === PDF_MIME && !isPdf(decodeDataUrl(part.url)))
+      return [note(`The attached file ${nameOf(part)} could not be read: it is damaged, or no PDF file.`), part]
     if (isVisualMedia(part.mime)) return [part]
     const name = nameOf(part)
     if (isText(part.mime)) {
@@ -161,5 +164,5 @@ function picturesOf(part: FileRequest, { attachments = [] }: ToolResult): readon
   return [picture === undefined ? part : { ...part, mime: picture.mime, url: picture.url }]
 }
 
-const isVisualMedia = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
+const isVisualMedia = (mime: string) => mime.startsWith("image/") || mime === PDF_MIME
 const note = (text: string) => ({ type: "text", text, synthetic: true }) as const

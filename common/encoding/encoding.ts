@@ -1,6 +1,6 @@
 // Detects the encoding of a text from its bytes, in each process the same.
 
-import { ASCII_CHARACTERS, ASCII_COST, languageCosts } from "#common/encoding/language.ts"
+import { ASCII_CHARACTERS, ASCII_COST, languageCosts, utf8Cost } from "#common/encoding/language.ts"
 
 export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding
 export type OldEncoding = keyof typeof languageCosts
@@ -51,25 +51,57 @@ const SAMPLE_BYTES = 4096
 const MIN_LEAD = 8
 /** What a byte outside ASCII costs if the text makes no sense. In the common languages, it costs 4 to 7. */
 const MAX_BYTE_COST = 8.5
+/** What an encoding costs at most for being rare. */
+const MAX_START_COST = 20
+/** So many characters of two bytes may be valid UTF-8 by chance. */
+const MAX_CHANCE_CHARACTERS = 6
 
 function judge(evidence: Uint8Array): Guess {
   if (evidence[0] === 0xff && evidence[1] === 0xfe) return { encoding: "utf-16le" }
   if (evidence[0] === 0xfe && evidence[1] === 0xff) return { encoding: "utf-16be" }
-  // With `stream`, it ignores an incomplete last character.
-  const read = new TextDecoder().decode(evidence, { stream: true })
-  const damaged = count(read, /\uFFFD/g)
-  // A UTF-8 text may contain single broken characters, for example where TeX breaks the lines of its log.
-  if (damaged === 0 || damaged * 2 <= count(read, /[^\0-\x7F\uFFFD]/g)) return { encoding: "utf-8" }
+  const wide = guessUnmarkedUtf16(evidence)
+  if (wide) return { encoding: wide }
+  if (isCertainlyUtf8(evidence)) return { encoding: "utf-8" }
 
   const sample = foreignLines(evidence)
-  const [best, next] = Object.entries(languageCosts)
-    .map(([name, costOf]) => ({ encoding: name as OldEncoding, cost: costOf(decode(sample, name)) }))
+  const [best, ...others] = Object.entries({ "utf-8": utf8Cost, ...languageCosts })
+    .map(([name, costOf]) => {
+      const text = decode(sample, name)
+      return { encoding: name as Encoding, text, cost: costOf(text) }
+    })
     .toSorted((one, other) => one.cost - other.cost)
-  const { encoding, cost } = best!
-  if (next!.cost - cost < MIN_LEAD) return { encoding, isDoubtful: true, other: next!.encoding }
-  const letters = count(decode(sample, encoding), ASCII_CHARACTERS)
-  const isSenseless = cost - letters * ASCII_COST > (sample.length - letters) * MAX_BYTE_COST + MIN_LEAD
+  const { encoding, text, cost } = best!
+  const next = others.find((other) => other.text !== text)
+  if (next && next.cost - cost < MIN_LEAD) return { encoding, isDoubtful: true, other: next.encoding }
+  const letters = count(text, ASCII_CHARACTERS)
+  const isSenseless = cost - letters * ASCII_COST > (sample.length - letters) * MAX_BYTE_COST + MAX_START_COST
   return isSenseless ? { encoding, isDoubtful: true } : { encoding }
+}
+
+/** Some programs write UTF-16 without a byte-order mark. Its ASCII characters have a null byte, which other texts lack. */
+function guessUnmarkedUtf16(bytes: Uint8Array) {
+  if (!bytes.includes(0) || bytes.length % 2 > 0 || bytes.length < 4) return undefined
+  const [best] = (["utf-16le", "utf-16be"] as const)
+    .map((encoding) => ({ encoding, text: new TextDecoder(encoding).decode(bytes, { stream: true }) }))
+    .toSorted((one, other) => count(other.text, ASCII_CHARACTERS) - count(one.text, ASCII_CHARACTERS))
+  const { encoding, text } = best!
+  // A list of file names may be separated by null bytes.
+  const isOther = !decode(bytes, "utf-8").includes("\uFFFD") && /[^\0-\x7F]/.test(text)
+  return isOther || NO_TEXT.test(text) ? undefined : encoding
+}
+
+/** Control characters except white space, and characters that don't exist. */
+const NO_TEXT = /(?![\t\n\r\f])\p{Cc}|[\p{Cn}\p{Co}\uFFFD]/u
+
+/** Characters of two bytes are often valid by chance, longer ones hardly. */
+function isCertainlyUtf8(bytes: Uint8Array) {
+  // With `stream`, it ignores an incomplete last character.
+  const text = new TextDecoder().decode(bytes, { stream: true })
+  const damaged = count(text, /\uFFFD/g)
+  const long = count(text, /[\u0800-\uFFFC]/g)
+  // A UTF-8 text may contain single broken characters, for example where TeX breaks the lines of its log.
+  if (damaged > 0 || long > 0) return damaged * 2 <= long
+  return isAscii(bytes) || count(text, /[\x80-\u07FF]/g) > MAX_CHANCE_CHARACTERS
 }
 
 /** Returns the first lines that aren't pure ASCII. In all these encodings, a line feed is a byte of its own. */
@@ -84,7 +116,8 @@ function foreignLines(bytes: Uint8Array) {
   return join(lines)
 }
 
-const isAscii = (bytes: Uint8Array) => bytes.every((byte) => byte < 0x80)
+/** Null bytes may be a part of UTF-16. */
+const isAscii = (bytes: Uint8Array) => bytes.every((byte) => byte > 0 && byte < 0x80)
 
 function join(parts: readonly Uint8Array[]) {
   const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))

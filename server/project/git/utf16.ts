@@ -24,6 +24,7 @@ export interface TextChange {
 
 /** The limit for one file, and for all files of one comparison together. */
 const MAX_BYTES = 20_000_000
+const SAMPLE_BYTES = 4096
 
 /** Returns the changes of the files that are UTF-16 text, and skips all others. */
 export const utf16Changes = Effect.fnUntraced(function* (
@@ -58,11 +59,11 @@ export const utf16Changes = Effect.fnUntraced(function* (
 export async function readUtf16(path: string | Buffer) {
   await using file = await open(path).catch(() => undefined)
   if (file === undefined || (await file.stat()).size > MAX_BYTES) return undefined
-  const { buffer } = await file.read(Buffer.alloc(2), 0, 2, 0)
-  return isUtf16(buffer) ? file.readFile() : undefined
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, 0)
+  return isUtf16(buffer.subarray(0, bytesRead)) ? file.readFile() : undefined
 }
 
-const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")
+const isUtf16 = (bytes: Uint8Array) => guessEncoding(bytes.subarray(0, SAMPLE_BYTES)).startsWith("utf-16")
 
 const readTexts = Effect.fnUntraced(function* (files: readonly Sides[], gitOptions: GitOptions) {
   const names = files.flatMap(({ before, after }) => [before, after].filter((side) => typeof side === "string"))

@@ -20,6 +20,19 @@ describe("a text file", () => {
     ],
     ["UTF-16", Buffer.from("\uFEFF论文\n", "utf16le"), "论文\n", { encoding: "utf-16le", bom: true }],
     ["big-endian UTF-16", Buffer.from("\uFEFFa\n", "utf16le").swap16(), "a\n", { encoding: "utf-16be", bom: true }],
+    [
+      "UTF-16 without a mark",
+      Buffer.from("年龄,性别\r\n", "utf16le"),
+      "年龄,性别\n",
+      { encoding: "utf-16le", lineEnding: "\r\n" }
+    ],
+    [
+      "English UTF-16 without a mark",
+      Buffer.from("Age,Sex\n", "utf16le").swap16(),
+      "Age,Sex\n",
+      { encoding: "utf-16be" }
+    ],
+    ["GBK that is valid UTF-8 by chance", gb(0xd5, 0xaa, 0xd2, 0xaa), "摘要", { encoding: "gb18030" }],
     ["GBK", paper, "论文\n", { encoding: "gb18030", lineEnding: "\r\n" }],
     [
       "GBK after a long English beginning",
@@ -53,11 +66,14 @@ describe("a text file", () => {
     ["big5", "時間,電壓\n"],
     ["shift_jis", "名前,点数\n田中,92\n"],
     ["shift_jis", "サンプル,ﾃﾞｰﾀ\n"],
+    ["shift_jis", "ｵﾝﾄﾞ,ｼﾂﾄﾞ\n25,60\n"],
     ["euc-jp", "年度,サンプル\n"],
     ["euc-kr", "이름,성적\n김민수,92\n"],
     ["windows-1251", "Город,Население\nМосква,12\n"],
     ["koi8-r", "Город,Население\nМосква,12\n"],
     ["windows-1253", "Έτος,Θερμοκρασία\n"],
+    ["windows-1254", "Şehir,Nüfus\nİstanbul,15\nDoğu Anadolu,6\n"],
+    ["windows-1250", "Miasto,Ludność\nŁódź,672\nGdańsk,470\n"],
     ["windows-1252", "T (°C),Length (µm)\n25,3\n"],
     ["windows-1252", "résumé"],
     ["windows-1252", "Année,Température\nété,25 ± 3\n"]

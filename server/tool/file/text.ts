@@ -1,6 +1,5 @@
 // Decodes text files for editing and encodes them again with the same encoding, byte-order mark and line endings.
 
-import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
 import { type Encoding, guess } from "#common/encoding/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
@@ -30,7 +29,7 @@ export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: 
 
 /** Fails if `encode` could not restore the same bytes. */
 export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> {
-  const { encoding, isDoubtful = false } = isUtf8(bytes) ? { encoding: "utf-8" as const } : guess(bytes)
+  const { encoding, isDoubtful = false } = guess(bytes)
   const whole = toText(bytes, encoding)
   if (whole.includes("\0")) {
     return new TextFileError({

@@ -69,7 +69,7 @@ const tableNote =
   "This is the beginning of a table. To count or calculate, run a program that reads all of it instead of going on."
 
 function noteOnEncoding({ encoding, isDoubtful, other }: Guess) {
-  if (encoding === "utf-8") return []
+  if (encoding === "utf-8" && !isDoubtful) return []
   const name = encoding.toUpperCase()
   if (other) return [`The file is shown as ${name} text, but could as well be ${other.toUpperCase()}.`]
   if (isDoubtful) return [`The file is shown as ${name} text, but its encoding is uncertain.`]

@@ -80,14 +80,17 @@ function judge(evidence: Uint8Array): Guess {
 
 /** Some programs write UTF-16 without a byte-order mark. Its ASCII characters have a null byte, which other texts lack. */
 function guessUnmarkedUtf16(bytes: Uint8Array) {
-  if (!bytes.includes(0) || bytes.length % 2 > 0 || bytes.length < 4) return undefined
+  if (!bytes.includes(0) || bytes.length % 2 > 0) return undefined
   const [best] = (["utf-16le", "utf-16be"] as const)
-    .map((encoding) => ({ encoding, text: new TextDecoder(encoding).decode(bytes, { stream: true }) }))
-    .toSorted((one, other) => count(other.text, ASCII_CHARACTERS) - count(one.text, ASCII_CHARACTERS))
-  const { encoding, text } = best!
+    .map((encoding) => {
+      const text = new TextDecoder(encoding).decode(bytes, { stream: true })
+      return { encoding, text, letters: count(text, ASCII_CHARACTERS) }
+    })
+    .toSorted((one, other) => other.letters - one.letters)
+  const { encoding, text, letters } = best!
   // A list of file names may be separated by null bytes.
-  const isOther = !decode(bytes, "utf-8").includes("\uFFFD") && /[^\0-\x7F]/.test(text)
-  return isOther || NO_TEXT.test(text) ? undefined : encoding
+  const isOther = letters < text.length && !decode(bytes, "utf-8").includes("\uFFFD")
+  return letters === 0 || isOther || NO_TEXT.test(text) ? undefined : encoding
 }
 
 /** Control characters except white space, and characters that don't exist. */

@@ -6,6 +6,7 @@ import { basename, dirname, join, relative, resolve } from "node:path"
 import { Effect, IgnoreFile, PathFilter, Schema, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { guess } from "#common/encoding/encoding.ts"
 import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import { JsonRecord } from "#common/json-schema.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
@@ -160,11 +161,17 @@ const makeIgnoreCheck = Effect.fnUntraced(function* (root: string) {
     PathFilter.excludes(filter, withSlashes(relative(root, path)), { directory: type === "directory" })
 })
 
-/** Text is sent unchanged, since pages count its lines. */
+/** Text is sent unchanged, since pages count its lines. They also decode what may be in another encoding. */
 const toContent = (bytes: Buffer, mimeType: string): FileContent =>
-  bytes.includes(0) || !isUtf8(bytes)
-    ? { type: "binary", content: bytes.toString("base64"), encoding: "base64", mimeType }
-    : { type: "text", content: bytes.toString(), mimeType }
+  isCertainlyUtf8(bytes)
+    ? { type: "text", content: bytes.toString(), mimeType }
+    : { type: "binary", content: bytes.toString("base64"), encoding: "base64", mimeType }
+
+function isCertainlyUtf8(bytes: Buffer) {
+  if (bytes.includes(0) || !isUtf8(bytes)) return false
+  const { encoding, isDoubtful } = guess(bytes)
+  return encoding === "utf-8" && !isDoubtful
+}
 
 /** Encodes a long text as JSON in pieces. Doing it at once would block the server. */
 function sendInPieces({ content, ...rest }: FileContent) {

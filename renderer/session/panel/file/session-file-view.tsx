@@ -11,7 +11,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createScrollSync } from "#renderer/session/panel/file/scroll.ts"
-import { decodeFileText } from "#renderer/session/panel/file/text.ts"
+import { decodeFileText, type EncodingDoubt, findEncodingDoubt } from "#renderer/session/panel/file/text.ts"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useLineComments } from "#renderer/session/review/comments.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
@@ -32,12 +32,19 @@ export function SessionFileView(props: FileViewProps) {
   const { t } = useLanguage()
   const comments = useComments()
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
+  const loadedContent = () => file.get(props.path)?.content
   const content = createMemo(() => {
-    const loadedContent = file.get(props.path)?.content
-    return loadedContent && decodeFileText(props.path, loadedContent)
+    const loaded = loadedContent()
+    return loaded && decodeFileText(props.path, loaded)
+  })
+  const encodingDoubt = createMemo(() => {
+    const loaded = loadedContent()
+    return loaded && loaded !== content() ? findEncodingDoubt(loaded) : undefined
   })
   // Code needs no preview, which would show the same lines without the comments.
   const needsNoPreview = () => isPlain() && content()?.type === "text"
+  const describeDoubt = ({ encoding, other }: EncodingDoubt) =>
+    other ? t("session.files.eitherEncoding", { encoding, other }) : t("session.files.uncertainEncoding", { encoding })
   // Loads the file again if its content was evicted from the cache.
   createEffect(() => content() || void file.load(props.path))
 
@@ -52,17 +59,20 @@ export function SessionFileView(props: FileViewProps) {
       </Match>
       <Match when={content()}>
         {(content) => (
-          <Show
-            when={!needsNoPreview() && slots.filePresentation}
-            keyed
-            fallback={<Source {...props} content={content()} />}
-          >
-            {(Presentation) => (
-              <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
-                <Source {...props} content={content()} />
-              </Presentation>
-            )}
-          </Show>
+          <div data-slot="side-panel-file">
+            <Show when={encodingDoubt()}>{(doubt) => <Note>{describeDoubt(doubt())}</Note>}</Show>
+            <Show
+              when={!needsNoPreview() && slots.filePresentation}
+              keyed
+              fallback={<Source {...props} content={content()} />}
+            >
+              {(Presentation) => (
+                <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
+                  <Source {...props} content={content()} />
+                </Presentation>
+              )}
+            </Show>
+          </div>
         )}
       </Match>
       <Match when={file.get(props.path)?.error}>

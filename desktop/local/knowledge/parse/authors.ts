@@ -1,6 +1,7 @@
 // Finds a work's authors in the metadata. Programs fill in the owner of the computer, and templates their own author, so
 // only names that are printed on the first pages count.
 
+import { escapePattern } from "#common/escape-pattern.ts"
 import { foldLetters, lettersOf } from "#desktop/local/knowledge/parse/letters.ts"
 
 /** A candidate is a list of names, or a single text with all of them. */
@@ -8,6 +9,8 @@ export function findAuthors(candidates: readonly (readonly string[])[], opening:
   const isPrinted = makePrintTest(opening)
   for (const texts of candidates) {
     const names = (texts.length === 1 ? splitNames(texts[0]!) : texts).map(cleanName).filter(isName)
+    // Office programs name the author who has saved the file.
+    if (names.length === 1 && isAfterOtherName(names[0]!, opening)) continue
     const printed = names.filter(isPrinted)
     // The text of the page may lack some letters of the others.
     if (printed.length * 3 > names.length * 2) return names
@@ -16,6 +19,28 @@ export function findAuthors(candidates: readonly (readonly string[])[], opening:
   }
   return undefined
 }
+
+/** Most Chinese have one of these surnames. It tells a name from other words of two characters. */
+const SURNAME =
+  "[王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林罗郑梁谢宋唐许韩冯邓曹彭曾肖田董袁潘于蒋蔡余杜叶程苏魏吕丁任沈姚卢姜崔钟谭陆汪范金石廖贾夏韦付方白邹孟熊秦邱江尹薛闫段雷侯龙史陶黎贺顾毛郝龚邵万钱严覃武戴莫孔向汤張劉陳楊黃趙吳孫馬鄭梁謝許韓馮鄧蕭葉蘇呂盧鐘譚陸範賈鄒閻龍陶賀顧龔萬錢嚴湯]"
+/** The numbers of the affiliations on the page: "周岚^{1,2}". */
+const PRINTED_MARKS = "(?:\\^?\\{[^}]*\\}|\\^?[\\p{N}*∗†‡§¶])*"
+const OTHER_NAME = [
+  `(?<!\\p{sc=Han})${SURNAME} ?\\p{sc=Han}{1,2}${PRINTED_MARKS}[ \\t，,、;；]+`,
+  `\\p{Lu}[\\p{L}.'’-]*(?: \\p{Lu}[\\p{L}.'’-]*)+${PRINTED_MARKS},?\\s*(?:[,;&]|\\band\\b)\\s*`
+].join("|")
+
+/** Whether the page has another name before this one. The first name may be shortened: "L. Zhou". */
+function isAfterOtherName(name: string, opening: string) {
+  const characters = [...name.replace(/\s/g, "")]
+  const words = name.split(/[\s.]+/).filter(Boolean)
+  const pattern = isChinese(name)
+    ? characters.join("\\s*")
+    : words.map((word, index) => (words[index + 1] ? `${word[0]}[\\p{L}.]*\\s*` : escapePattern(word))).join("")
+  return new RegExp(`(${OTHER_NAME})?${pattern}`, "u").exec(opening)?.[1] !== undefined
+}
+
+const isChinese = (name: string) => /^[\p{sc=Han}\s]+$/u.test(name)
 
 const MAIL_ADDRESS = /[\s,，;；(<]*\S+@[\w.-]+[>)]?/g
 /** Where LaTeX breaks the line between the authors and their address. */
@@ -64,7 +89,7 @@ function makePrintTest(opening: string) {
   const words = wordsOf(opening)
   const places = Map.groupBy(words.keys(), (index) => words[index]!)
   return (name: string) => {
-    if (/^[\p{sc=Han}\s]+$/u.test(name)) return isChineseNamePrinted(name, opening)
+    if (isChinese(name)) return isChineseNamePrinted(name, opening)
     if (/[^\p{sc=Latin}\P{L}]/u.test(name)) return letters.includes(lettersOf(name))
     const parts = wordsOf(name)
     return parts.length === 1 ? isOrganisation(name, opening) : areTogether(parts, words, places)

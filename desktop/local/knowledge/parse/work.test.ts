@@ -134,6 +134,11 @@ test.for<[string, string, string[] | undefined]>([
   ["Peking University", "Lan Zhou\nPeking University", undefined],
   ["某某大学", "周岚\n某某大学", undefined],
   ["高山", "高山植物的分布\n周岚", undefined],
+  ["何一舟", "绿地的降温效应\n周岚，何一舟，李乔", undefined],
+  ["何一舟", "绿地的降温效应\n周 岚^{1,2} 何一舟^2", undefined],
+  ["何一舟", "绿地的降温效应 何一舟\n周岚，何一舟", ["何一舟"]],
+  ["Yi He", "Cooling by Urban Trees\nLan Zhou^1, Yi He^2", undefined],
+  ["Yi He", "Cooling by Urban Trees\nL. Zhou and Y. He", undefined],
   ["李振楠", "学生姓名：指导教师：\n李振楠孙麟 教授", ["李振楠"]]
 ])("%s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
   expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, opening).authors).toEqual(authors)

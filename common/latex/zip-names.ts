@@ -1,10 +1,12 @@
-// Decodes the file names in a ZIP archive. Chinese Windows writes GB18030 and macOS writes UTF-8, and neither declares
-// it.
+// Decodes the file names in a ZIP archive. Windows writes the encoding of its language, such as GB18030, and macOS writes
+// UTF-8, and neither declares it.
 
 import type { Entry } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { type Encoding, guess } from "#common/encoding/encoding.ts"
 
 const UNIX_SYSTEMS = [3, 19]
 const UTF8_THREE_BYTES = 0xe0
+const LINE_FEED = 0x0a
 
 /**
  * Decided for the whole archive, because some names such as 图 and 图片 in GB18030 happen to be valid UTF-8 with other
@@ -18,8 +20,17 @@ export function decodeZipNames(entries: readonly Entry[]) {
       ({ rawFilename, versionMadeBy }) =>
         UNIX_SYSTEMS.includes(versionMadeBy >> 8) || rawFilename.some((byte) => byte >= UTF8_THREE_BYTES)
     )
-  const decoder = new TextDecoder(isUtf8 ? "utf-8" : "gb18030")
+  const decoder = new TextDecoder(isUtf8 ? "utf-8" : guessWindowsEncoding(undeclared))
   return entries.map((entry) => (isDeclaredUnicode(entry) ? entry.filename : decoder.decode(entry.rawFilename)))
+}
+
+/** In archives, western and Russian Windows write the encodings of DOS, which `guess` doesn't know. */
+const EAST_ASIAN: readonly Encoding[] = ["big5", "shift_jis", "euc-kr"]
+
+function guessWindowsEncoding(entries: readonly Entry[]) {
+  const names = entries.flatMap(({ rawFilename }) => [...rawFilename, LINE_FEED])
+  const { encoding, isDoubtful } = guess(Uint8Array.from(names))
+  return !isDoubtful && EAST_ASIAN.includes(encoding) ? encoding : "gb18030"
 }
 
 /** Whether the archive declares that the name is in Unicode, by its flag or its extra field. */

@@ -82,6 +82,7 @@ test.for<[path: string, entry: Packed]>([
   ["正文.tex", { name: Buffer.from("d5fdcec42e746578", "hex") }],
   // These GBK bytes are also valid UTF-8.
   ["图片.png", { name: Buffer.from("cdbcc6ac2e706e67", "hex") }],
+  ["第三章-實驗結果.tex", { name: Buffer.from("b2c4a454b3b92db9eac5e7b5b2aa472e746578", "hex") }],
   // In Big5, the second byte of 淺 is a backslash.
   ["淺.tex", { name: Buffer.from("9c5c2e746578", "hex") }],
   ["résumé.tex", { name: "résumé.tex", unixMode: 0o100644 }],

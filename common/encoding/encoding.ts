@@ -96,7 +96,7 @@ function guessUnmarkedUtf16(bytes: Uint8Array) {
 /** Control characters except white space, and characters that don't exist. */
 const NO_TEXT = /(?![\t\n\r\f])\p{Cc}|[\p{Cn}\p{Co}\uFFFD]/u
 
-/** Characters of two bytes are often valid by chance, longer ones hardly. */
+/** In other encodings, words of two characters are sometimes valid by chance: "目录" in GBK is "Ŀ¼" in UTF-8. */
 function isCertainlyUtf8(bytes: Uint8Array) {
   // With `stream`, it ignores an incomplete last character.
   const text = new TextDecoder().decode(bytes, { stream: true })
@@ -104,7 +104,8 @@ function isCertainlyUtf8(bytes: Uint8Array) {
   const long = count(text, /[\u0800-\uFFFC]/g)
   // A UTF-8 text may contain single broken characters, for example where TeX breaks the lines of its log.
   if (damaged > 0 || long > 0) return damaged * 2 <= long
-  return isAscii(bytes) || count(text, /[\x80-\u07FF]/g) > MAX_CHANCE_CHARACTERS
+  const short = count(text, /[\x80-\u07FF]/g)
+  return short === 0 ? isAscii(bytes) : short > MAX_CHANCE_CHARACTERS || !/[\x80-\u07FF]{2}/.test(text)
 }
 
 /** Returns the first lines that aren't pure ASCII. In all these encodings, a line feed is a byte of its own. */

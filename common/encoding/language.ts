@@ -101,10 +101,13 @@ export const languageCosts = {
 }
 
 /** For short texts that could be UTF-8 by chance, such as 目录 in GBK, which would be "Ŀ¼". */
-export const utf8Cost = byCharacter(0, () => [
-  [charactersOf("utf-8", [0xc2, 0xdf], 0x80), 16],
-  [Object.values({ ...ACCENTS, PINYIN, CYRILLIC, GREEK, ARABIC, WESTERN_MARKS }).join(""), 1]
-])
+export const utf8Cost = byCharacter(0, () => {
+  const letters = Object.values({ ...ACCENTS, PINYIN, CYRILLIC, GREEK, ARABIC, WESTERN_MARKS }).join("")
+  return [
+    [charactersOf("utf-8", [0xc2, 0xdf], 0x80), 16],
+    [letters + letters.toUpperCase(), 1]
+  ]
+})
 
 /** Later costs replace earlier ones. */
 function byCharacter(start: number, costs: () => Costs, otherCost = RARE) {

@@ -117,12 +117,15 @@ test("a source in GB18030 becomes UTF-8 for XeLaTeX, unless the document names i
   const paper = (preamble: string) => [
     { name: "main.tex", content: `\\documentclass{ctexart}${preamble}\\input{a}` },
     { name: "a.tex", content: chapter },
-    { name: "a.csv", content: chapter }
+    { name: "a.csv", content: chapter },
+    // "目录" alone is valid UTF-8 too.
+    { name: "toc.tex", content: Buffer.from("c4bfc2bc", "hex") }
   ]
   const local = await openLocal()
   const { project } = await imported(local, paper(""))
   await project.upload("b.tex", chapter)
   for (const path of ["a.tex", "b.tex"]) expect((await project.read(path)).content).toBe("正文，结构")
+  expect((await project.read("toc.tex")).content).toBe("目录")
 
   const { project: other } = await imported(local, paper('\\XeTeXdefaultencoding "GBK"'))
   await other.upload("b.tex", chapter)

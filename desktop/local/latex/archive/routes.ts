@@ -11,7 +11,7 @@ import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
-import { expectsUtf8, isInOldEncoding, toUtf8 } from "#desktop/local/latex/files/source-encoding.ts"
+import { expectsUtf8, isInOldEncoding, toUtf8, usualOldEncoding } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
@@ -38,7 +38,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
         const contents = sources.flatMap(({ content }) => content ?? [])
-        const unpacked = expectsUtf8(entry.engine, contents) ? inUtf8(archive.files()) : archive.files()
+        const unpacked = expectsUtf8(entry.engine, contents) ? inUtf8(archive.files(), contents) : archive.files()
         const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, unpacked)
         // Null means that the installed packages were not checked.
         return {
@@ -67,6 +67,7 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
 const textOf = ({ path, content }: NewFile) =>
   content ? { path, text: decodeAnyEncoding(content.subarray(0, MAX_TEXT_BYTES)) } : []
 
-async function* inUtf8(files: AsyncIterable<NewFile>) {
-  for await (const file of files) yield isInOldEncoding(file) ? toUtf8(file) : file
+async function* inUtf8(files: AsyncIterable<NewFile>, sources: readonly Uint8Array[]) {
+  const usual = usualOldEncoding(sources)
+  for await (const file of files) yield isInOldEncoding(file) ? toUtf8(file, usual) : file
 }

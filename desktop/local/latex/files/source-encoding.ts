@@ -2,7 +2,7 @@
 // neither the editor nor the agent could open them.
 
 import { isUtf8 } from "node:buffer"
-import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import { type Encoding, guess, guessEncoding } from "#common/encoding/encoding.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
@@ -15,11 +15,23 @@ export const expectsUtf8 = (engine: LatexEngine, sources: readonly Uint8Array[])
   LATEX_ENGINES[engine].program === "xelatex" &&
   !sources.some((content) => ENCODING_COMMAND.test(Buffer.from(content).toString("latin1")))
 
-export const isInOldEncoding = ({ path, content }: NewFile) =>
-  content !== undefined && content.length <= MAX_TEXT_BYTES && SOURCE.test(path) && !isUtf8(content)
+/** Also true if it might be: some short texts in GB18030 are valid UTF-8 by chance. */
+export function isInOldEncoding({ path, content }: NewFile) {
+  if (content === undefined || content.length > MAX_TEXT_BYTES || !SOURCE.test(path)) return false
+  const { encoding, isDoubtful } = guess(content)
+  return encoding !== "utf-8" || isDoubtful === true
+}
 
-/** Returns the same file if it has bytes that fit no encoding. */
-export function toUtf8(file: NewFile): NewFile {
-  const text = decodeAnyEncoding(file.content ?? Buffer.of())
+/** Returns the encoding of the longest source that isn't UTF-8, since its guess is the safest. */
+export function usualOldEncoding(sources: readonly Uint8Array[]) {
+  const [longest] = sources.filter((source) => !isUtf8(source)).toSorted((one, other) => other.length - one.length)
+  return longest && guessEncoding(longest)
+}
+
+/** `usual` decides between two encodings that are equally likely. Returns the same file if it has bytes that don't fit. */
+export function toUtf8(file: NewFile, usual?: Encoding): NewFile {
+  const bytes = file.content ?? Buffer.of()
+  const { encoding, other } = guess(bytes)
+  const text = new TextDecoder(usual && other === usual ? usual : encoding).decode(bytes)
   return /[\0\uFFFD]/.test(text) ? file : { ...file, content: Buffer.from(text) }
 }

@@ -171,6 +171,9 @@ const documents =
 export const isDocument = (path: string) => documents.test(path)
 
 const data = /\.(csv|tsv|dat|xlsx?|parquet|feather|h5|mat|sav|dta|zip|gz)$/i
+/** Neither programs nor their settings, unless a command names them as such. */
+export const isText = (path: string) => documents.test(path) || data.test(path)
+
 const programs =
   /\.(py|ipynb|r|[rq]md|jl|m|do|ado|sas|sps|[bkz]?sh|bat|cmd|ps1|[cm]?[jt]sx?|lua|pl|pm|rb|c|cc|cpp|h|hpp|f\d*|java|go|rs|mk|toml|ya?ml|cfg|ini)$|^[^.]+$|^package\.json$/i
 
@@ -199,8 +202,11 @@ export function mayRun(command: string, path: string) {
   if (runsDocuments.test(command)) return true
   if (arrangers.test(command)) return isUsedByPrograms(path)
   const isNamed = path !== "" && command.includes(basename(path))
-  const isText = documents.test(path) || data.test(path)
   if (typesetters.test(command))
-    return isUsedByPrograms(path) || (!isText && (isNamed || (path !== "" && programLoaders.test(command))))
-  return !isText || isNamed || /[*?[]/.test(command)
+    return isUsedByPrograms(path) || (!isText(path) && (isNamed || (path !== "" && programLoaders.test(command))))
+  const [program = command] = scriptCall.exec(command) ?? []
+  return !isText(path) || (isNamed && program.includes(basename(path))) || /[*?[]/.test(program)
 }
+
+/** What follows the name of a script are its data. */
+const scriptCall = /^(bash|julia|node|python3?|Rscript|sh) (?!-)[^\s*?[]+\.(jl|js|py|R|sh)(?= |$)/

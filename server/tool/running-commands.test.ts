@@ -16,7 +16,7 @@ const start = Effect.fnUntraced(function* (
   question: Effect.Effect<void> = Effect.void
 ) {
   const hasBegun = yield* Deferred.make<void>()
-  const running = watchCommand({ messageID: "first" }, { directory, line }, (setJudgement) =>
+  const running = watchCommand({ messageID: "first" }, { directory, line }, ({ setJudgement }) =>
     Effect.gen(function* () {
       const instance = { directory, worktree: directory }
       const changes = { isAllowed: async () => true, canRevert: async () => true }
@@ -83,6 +83,34 @@ it.live("a later edit of the same answer waits even if the user was asked, and c
     yield* Fiber.interrupt(command)
     yield* betweenCommands(edit)(Effect.void)
   })
+)
+
+it.live(
+  "a program whose output goes into a file waits for those that might run it, but no two wait for each other",
+  () =>
+    Effect.gen(function* () {
+      const directory = folderWith()
+      const rules = fromConfig({ read: "allow" })
+      const events: string[] = []
+      const run = (line: string, output: string) =>
+        watchCommand({ messageID: "first" }, { directory, line }, ({ setJudgement, waitForOthers }) =>
+          Effect.gen(function* () {
+            const scan = { patterns: [line], canWrite: true, visited: [directory] }
+            setJudgement(yield* judge(scan, { settingsNames: [] }, { rules, root: directory }))
+            yield* Effect.yieldNow
+            yield* waitForOthers(editOf(directory, output), () => Effect.void)
+            events.push(`${line} begins`)
+            yield* Effect.sleep(30)
+            events.push(`${line} ends`)
+          })
+        )
+      yield* Effect.all([run("sh a.txt", "b.txt"), run("sh b.txt", "a.txt"), run("make", "c.txt")], {
+        concurrency: "unbounded"
+      })
+      const [first, ...others] = events.filter((event) => event.startsWith("sh"))
+      assert.deepStrictEqual(others[0], first!.replace("begins", "ends"))
+      assert.isBelow(events.indexOf("make begins"), events.indexOf(others[0]!))
+    }).pipe(Effect.timeout("4 seconds"))
 )
 
 it.live("a command that changes a file with settings doesn't wait for itself", () =>

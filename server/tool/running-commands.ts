@@ -17,7 +17,7 @@ import { isUsedByPrograms } from "#server/tool/file/used-by-programs.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
-export interface Judgement {
+interface Judgement {
   /** Whether the line runs only harmless commands. */
   readonly isHarmless: boolean
   /** The other commands that no rule of the user allows: she is asked about them, or has said "always". */
@@ -37,6 +37,8 @@ interface Command {
   judgement?: Judgement
   /** The user was asked, and so only the later edits of the same answer wait. */
   isAsked: boolean
+  /** It hasn't begun, because it waits for others. */
+  isWaiting: boolean
 }
 
 interface Edit {
@@ -66,14 +68,21 @@ const waitUntil = (condition: () => boolean) =>
     return Effect.sync(() => waiting.delete(check))
   })
 
+/** What the tool reports of its command line. */
+export interface CommandWatch {
+  readonly setJudgement: (judgement: Judgement) => void
+  /** Call it before programs of the line write their output into files: other commands might run these. */
+  readonly waitForOthers: (edit: Edit, note: CommandNote) => Effect.Effect<void>
+}
+
 /** `work` judges a command line and calls `setJudgement`, asks the user if necessary, and runs the line. */
 export const watchCommand = <A, E, R>(
   { messageID }: Pick<FileCall, "messageID">,
   { directory, line }: Pick<Command, "directory" | "line">,
-  work: (setJudgement: (judgement: Judgement) => void) => Effect.Effect<A, E, R>
+  work: (watch: CommandWatch) => Effect.Effect<A, E, R>
 ) =>
   Effect.gen(function* () {
-    const command: Command = { messageID, directory, line, isAsked: false }
+    const command: Command = { messageID, directory, line, isAsked: false, isWaiting: false }
     const update = (change: Partial<Command>) => {
       Object.assign(command, change)
       wakeAll()
@@ -83,9 +92,19 @@ export const watchCommand = <A, E, R>(
       update({ isAsked: true })
       return toolWatch.pauseDuring(ask)
     }
+    const waitForOthers: CommandWatch["waitForOthers"] = (edit, note) => {
+      // Two that wait for each other would never begin.
+      const findOther = () => findObstacle(edit, (other) => other !== command && !other.isWaiting)
+      const begin = () => {
+        command.isWaiting = findOther() !== undefined
+        return !command.isWaiting
+      }
+      update({ isWaiting: true })
+      return Effect.andThen(waitUntilFree(findOther, note), waitUntil(begin))
+    }
     const areEditsEnded = () => ![...edits].some((edit) => isNear(command, edit))
     const judgeAndRun = waitUntil(areEditsEnded).pipe(
-      Effect.andThen(work((judgement) => update({ judgement }))),
+      Effect.andThen(work({ setJudgement: (judgement) => update({ judgement }), waitForOthers })),
       Effect.provideService(ToolWatch, { ...toolWatch, pauseDuring })
     )
     return yield* Effect.acquireUseRelease(
@@ -100,18 +119,22 @@ export const watchCommand = <A, E, R>(
   })
 
 /** Returns the line of a command that the edit has to wait for. */
-const findObstacle = (edit: Edit) => [...commands].find((command) => mayMatter(command, edit))?.line
+const findObstacle = (edit: Edit, mayBe: (command: Command) => boolean = () => true) =>
+  [...commands].find((command) => mayBe(command) && mayMatter(command, edit))?.line
 
 const noticeDelayMs = 1000
 
-/** Waits for the commands that an edit could matter to. If that takes long, the user is told. */
-export const waitForCommands = Effect.fnUntraced(function* (edit: Edit, note: CommandNote) {
-  const isFree = waitUntil(() => findObstacle(edit) === undefined)
+/** If it takes long, the user is told. */
+const waitUntilFree = Effect.fnUntraced(function* (findLine: () => string | undefined, note: CommandNote) {
+  const isFree = waitUntil(() => findLine() === undefined)
   if (Option.isSome(yield* Effect.timeoutOption(isFree, noticeDelayMs))) return
-  yield* note(findObstacle(edit))
+  yield* note(findLine())
   yield* isFree
   yield* note(undefined)
 })
+
+/** Waits for the commands that an edit could matter to. */
+export const waitForCommands = (edit: Edit, note: CommandNote) => waitUntilFree(() => findObstacle(edit), note)
 
 /** Takes the line of the command that a call waits for, or undefined if it no longer waits. */
 export type CommandNote = (line: string | undefined) => Effect.Effect<void>

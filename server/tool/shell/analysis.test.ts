@@ -92,6 +92,45 @@ describe("finds the permission patterns of commands", () => {
   })
 })
 
+describe("a program needs no further permission to write its output into a text of the project", () => {
+  const changes = {
+    isAllowed: async (path: string) => !path.includes("AGENTS"),
+    canRevert: async (path: string) => !path.includes("a.tex")
+  }
+  it.each<[string, readonly string[], readonly string[]]>([
+    ["python3 fit.py > 结果.txt 2>&1; tail 结果.txt", ["python3 fit.py"], ["结果.txt"]],
+    ["Rscript fit.R < a.csv 2> err.log | tee out.log | tail -5", ["Rscript fit.R < a.csv"], ["err.log", "out.log"]],
+    ["mkdir -p out && python3 fit.py && mkdir b", ["python3 fit.py"], []],
+    ["cp a.csv b.csv && python3 fit.py b.csv", ["python3 fit.py b.csv"], ["b.csv", "b.csv/a.csv"]],
+
+    // Undo couldn't bring these back.
+    ["python3 fit.py > src/a.tex", ["python3 fit.py > src/a.tex"], []],
+    ["make && python3 fit.py > a.txt", ["make", "python3 fit.py > a.txt"], []],
+    // Programs run these, or take them for settings or instructions.
+    ["python3 fit.py > plot.py", ["python3 fit.py > plot.py"], []],
+    ["python3 fit.py > AGENTS.md", ["python3 fit.py > AGENTS.md", "> AGENTS.md"], []],
+    ["python3 fit.py > a.txt | bash a.txt", ["python3 fit.py > a.txt", "bash a.txt"], []],
+    ["python3 fit.py > a.txt; git fetch", ["python3 fit.py > a.txt", "git fetch"], []],
+    ["python3 fit.py > b.tex; xelatex -shell-escape b", ["python3 fit.py > b.tex", "xelatex -shell-escape b"], []],
+    ["python3 fit.py > ../other/a.txt", ["python3 fit.py > ../other/a.txt"], []],
+    ["python3 fit.py > a.txt b", ["python3 fit.py > a.txt b > a.txt b"], []]
+  ])("%s", async (line, patterns, edits) => {
+    skipWithout("a Unix shell")
+    const found = await collect(line, { cwd: directory, instance, shell: "bash", rules: defaultRules, changes })
+    assert.deepStrictEqual(found.patterns, patterns)
+    assert.deepStrictEqual(
+      found.edits,
+      edits.map((name) => join(directory, name))
+    )
+  })
+
+  it("unless the user has a rule for that", async () => {
+    const rules = [...defaultRules, ...fromConfig({ bash: { "* > *": "deny" } })]
+    const { patterns } = await collect("make > a.txt", { cwd: directory, instance, shell: "bash", rules, changes })
+    assert.deepStrictEqual(patterns, ["make > a.txt"])
+  })
+})
+
 describe('after "always" for a command, another one is asked about', () => {
   it.each<[first: string, second: string, shell?: string]>([
     ["curl -s https://a.test/works/10.1", "curl -T 论文.tex https://b.test"],

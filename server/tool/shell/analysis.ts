@@ -61,17 +61,21 @@ export async function collect(line: string, commandPlace: CommandPlace): Promise
   const { outside, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
 
   const reader = { instance, rules, places: visited, outside, toNative, changes }
-  const { harmless, unasked, edits } = await findUnasked(line, commands, { grammar, reader })
+  const { harmless, unasked, withoutOutput, edits } = await findUnasked(line, commands, { grammar, reader })
   const asked = commands.filter((command) => !unasked.has(command))
 
   const place = (patterns: readonly CommandPattern[], places: readonly string[] = visited) =>
     placePatterns(patterns, places, instance.directory)
   const knowsFolders = hasKnownFolders(line, commands)
+  const keepsItsPrograms = (command: ShellCommand) =>
+    harmless.has(command) || unasked.has(command) || isWrapper(command) || keepsPrograms(command.text)
   /** "Always" is only offered for a command that does the same in a line of its own. */
   const judge = (command: ShellCommand) => {
     const earlier = commands.slice(0, commands.indexOf(command))
-    const isOffered = knowsFolders && runsTheSame(command, earlier, harmless)
-    const patterns = patternsOf(command).map((one) => (isOffered ? one : { ...one, always: undefined }))
+    const isOffered = knowsFolders && runsTheSame(command, earlier.every(keepsItsPrograms))
+    const patterns = patternsOf(withoutOutput.get(command) ?? command).map((one) =>
+      isOffered ? one : { ...one, always: undefined }
+    )
     return place(patterns, knowsFolders ? placesOf.get(command) : visited)
   }
   const found = [
@@ -95,14 +99,9 @@ export async function collect(line: string, commandPlace: CommandPlace): Promise
  * Whether a command runs the same programs here as in a line of its own. Once the line has ended, the agent may change
  * what a command in the background runs.
  */
-function runsTheSame(
-  { text, isInBackground = false }: ShellCommand,
-  earlier: readonly ShellCommand[],
-  harmless: ReadonlySet<ShellCommand>
-) {
-  const keepsItsFiles = (one: ShellCommand) => harmless.has(one) || isWrapper(one) || keepsPrograms(one.text)
+function runsTheSame({ text, isInBackground = false }: ShellCommand, areProgramsKept: boolean) {
   const isAwaited = !isInBackground && !launchers.test(text)
-  return !runsPrograms(text) || (isAwaited && earlier.every(keepsItsFiles))
+  return !runsPrograms(text) || (isAwaited && areProgramsKept)
 }
 
 const backgroundOperator = /(?<![&>])&(?![&>\d])/

@@ -61,13 +61,19 @@ export function readBash(root: Node): readonly ShellStep[] {
       return
     }
     const command = nameOf(toWord(name)) + node.text.slice(name.endIndex - node.startIndex)
+    const outerFiles = outerRedirects.map(redirectedFiles)
+    const textWith = (files: readonly { readonly text: string }[]) =>
+      [command, ...files.map(({ text }) => text)].join(" ")
+    // In "a > b c", the grammar takes the argument "c" for a second file.
+    const hasOnlyFiles = outerFiles.every((found) => found.length <= 1)
     const inputs = redirects.flatMap(inputOf)
     steps.push({
       prefix: node.text.slice(0, name.startIndex - node.startIndex).trim(),
-      text: [command, ...outerRedirects.flatMap(redirectedFiles).map(({ text }) => text)].join(" "),
+      text: textWith(outerFiles.flat()),
+      ...(hasOnlyFiles && { textWithoutOutput: textWith(outerFiles.flat().filter(isInput)) }),
       words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(toWord),
       files: files.map(({ file }) => file),
-      inputFiles: files.filter(({ text }) => /^0?<(?![>&])/.test(text)).map(({ file }) => file),
+      inputFiles: files.filter(isInput).map(({ file }) => file),
       ...(inputs.length > 0 && { input: inputs.join("\n") }),
       isPiped: hasPipedInput(node),
       isInBackground: backgroundDepth > 0,
@@ -112,6 +118,8 @@ export function readBash(root: Node): readonly ShellStep[] {
   read(root)
   return steps
 }
+
+const isInput = ({ text }: { readonly text: string }) => /^0?<(?![>&])/.test(text)
 
 /** Nodes that can have redirections without a command: "$(<file)" reads a file. */
 const redirectableNodes = new Set(["redirected_statement", "function_definition", "command_substitution"])

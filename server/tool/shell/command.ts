@@ -27,6 +27,8 @@ export interface ShellCommand {
   readonly prefix: string
   /** The command from its name on, with all its redirections. */
   readonly text: string
+  /** The same without the redirections that write files, if these can be told apart. */
+  readonly textWithoutOutput?: string
   /** The name and the arguments. Empty if no program runs. */
   readonly words: readonly ShellWord[]
   /** The files that the redirections read and write. */

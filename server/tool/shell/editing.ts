@@ -16,6 +16,7 @@ const usages = usagesIn(String.raw`
   mkdir: -[pv]+ TARGET
   mv: -[fv]+ EDITED TARGET END
   rm: -[fv]+ EDITED
+  tee: -a EDITED
   touch: TARGET`)
 
 /** On macOS, the word after "-i" is the end of a file name. */

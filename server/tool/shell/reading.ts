@@ -53,22 +53,26 @@ export const editedPaths = (views: readonly View[]) => views.flatMap(({ use, pat
  */
 export async function findViews(command: ShellCommand, reader: Reader): Promise<readonly (readonly View[])[]> {
   if (isFromProject(command, reader)) return []
-  const found: View[][] = []
+  const found: (readonly View[])[] = []
   for (const operands of [...findUsages(command), ...findEdits(command)]) {
-    const views: View[] = []
-    for (const { use, word } of operands) {
-      const shown = await findShown(use, word, command, reader)
-      if (shown === undefined) continue
-      const sources = [...(views[0]?.paths ?? []), ...(views[0]?.files ?? [])]
-      const inFolder =
-        use === "TARGET"
-          ? sources.flatMap((file) => shown.paths.map((path) => joinUnresolved(path, basename(file))))
-          : []
-      views.push({ use, ...shown, paths: [...shown.paths, ...inFolder] })
-    }
-    if (views.length === operands.length) found.push(views)
+    const views = await viewsOf(operands, command, reader)
+    if (views !== undefined) found.push(views)
   }
   return found
+}
+
+/** Returns undefined if the shell could make something else of an operand. */
+export async function viewsOf(operands: readonly Operand[], command: ShellCommand, reader: Reader) {
+  const views: View[] = []
+  for (const { use, word } of operands) {
+    const shown = await findShown(use, word, command, reader)
+    if (shown === undefined) return undefined
+    const sources = [...(views[0]?.paths ?? []), ...(views[0]?.files ?? [])]
+    const inFolder =
+      use === "TARGET" ? sources.flatMap((file) => shown.paths.map((path) => joinUnresolved(path, basename(file)))) : []
+    views.push({ use, ...shown, paths: [...shown.paths, ...inFolder] })
+  }
+  return views
 }
 
 /** The search path can lead into the project, where the agent could have written a program with this name. */

@@ -20,8 +20,8 @@ import { absolutePath } from "#server/tool/external-directory.ts"
 import { isEditAllowed } from "#server/tool/file/rules.ts"
 import {
   betweenCommands,
+  type CommandWatch,
   judge,
-  type Judgement,
   noteOnCard,
   waitForCommands,
   watchCommand
@@ -128,7 +128,7 @@ export const ShellTool = define(
         const instance = yield* currentInstance
         const { directory } = instance
         const root = projectRoot(instance)
-        const judgeAndRun = Effect.fnUntraced(function* (setJudgement: (judgement: Judgement) => void) {
+        const judgeAndRun = Effect.fnUntraced(function* ({ setJudgement, waitForOthers }: CommandWatch) {
           const { cwd, scan } = yield* scanCommand(args, context)
           const git = yield* scanGit(directory, scan)
           setJudgement(yield* judge(scan, git, { rules: context.rules, root }))
@@ -142,7 +142,7 @@ export const ShellTool = define(
           // Some files are only there before the command, and others only after it.
           const work = Effect.ensuring(Effect.andThen(noteEdits, running), noteEdits)
           const isEdit = edits.length > 0 && scan.patterns.length === 0
-          if (isEdit) yield* waitForCommands(edit, noteOnCard(context))
+          if (edits.length > 0) yield* (isEdit ? waitForCommands : waitForOthers)(edit, noteOnCard(context))
           return yield* notingRun(directory, command)(work).pipe(isEdit ? betweenCommands(edit) : (command) => command)
         })
         return yield* watchCommand(context, { directory: root, line: command }, judgeAndRun)

@@ -15,7 +15,7 @@ import { agentEnvironment, commandEnvironment } from "#server/runtime/process/en
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { notingRun } from "#server/tool/changed-program.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
-import { judge, type Judgement, watchCommand } from "#server/tool/running-commands.ts"
+import { type CommandWatch, judge, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
 import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
@@ -131,7 +131,7 @@ function* make() {
       { type: "text", text: [output.output.trimEnd() || "(no output)", modelOutput(output)].join("\n\n") }
     ],
     execute: ({ command, timeout = defaultTimeoutMs, workdir = "" }, context) => {
-      const judgeAndRun = Effect.fnUntraced(function* (setJudgement: (judgement: Judgement) => void) {
+      const judgeAndRun = Effect.fnUntraced(function* ({ setJudgement }: CommandWatch) {
         const { cwd, rules, scan } = yield* scanCommand(command, workdir, context)
         const git = yield* scanGit(directory, scan)
         setJudgement(yield* judge(scan, git, { rules, root: directory }))

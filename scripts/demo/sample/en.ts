@@ -160,7 +160,10 @@ export default {
       replies: [
         () => [
           "One command finds every line with a heron, and saves them to a file.",
-          bashCall("awk '/heron/' notes.txt > herons.txt", "Saves the lines that mention herons to herons.txt")
+          bashCall(
+            "perl -ne 'print if /heron/' notes.txt > herons.txt",
+            "Saves the lines that mention herons to herons.txt"
+          )
         ],
         () => readCalls("herons.txt"),
         (results) => {

@@ -159,7 +159,7 @@ export default {
       replies: [
         () => [
           "我用一条命令找出所有提到苍鹭的行，并存到一个文件里。",
-          bashCall("awk '/苍鹭/' 观察记录.txt > 苍鹭.txt", "找出提到苍鹭的行，存到 苍鹭.txt")
+          bashCall("perl -ne 'print if /苍鹭/' 观察记录.txt > 苍鹭.txt", "找出提到苍鹭的行，存到 苍鹭.txt")
         ],
         () => readCalls("苍鹭.txt"),
         (results) => {

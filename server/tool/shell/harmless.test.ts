@@ -48,6 +48,8 @@ describe("runs without a question", () => {
     "find . -name '*.tex' -size +1k",
     "git status --short\ngit log --oneline -5",
     "pandoc --version; nproc; free -h",
+    "awk -F, -v OFS='\\t' 'NR > 1 && $3 ~ /^[0-9.]+$/ {s += $3; n[$1]++} END {for (k in n) print k, n[k], s/NR}' a.csv",
+    "awk '/引言|结论/ {if ($2 >= 5) c++; else printf \"%s\\n\", $1}' 论文.tex | sort",
     "pdftotext -layout -f 1 -l 2 a.pdf - | head; unzip -p a.docx word/document.xml",
     '[ -f 论文.tex ] && wc -w < 论文.tex || [ ! -d "my notes" ]',
     'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
@@ -141,8 +143,29 @@ describe("changes files without a question, as the file tools do", () => {
   ])("but asks about %j", async (line) => assert.isTrue((await judge(line, "bash")).isAsked))
 })
 
+/** They write a file, run a command, or read what the agent may not see. */
+const awkPrograms = [
+  '{print > "b"}',
+  "{print $1 > 5}",
+  '{print (1) > "b"}',
+  '{{} print > "b"} {{}}',
+  '{print | "sh"}',
+  'BEGIN {system("touch b")}',
+  'BEGIN {"touch b" | getline}',
+  'BEGIN {getline a < ".env"; print a}',
+  'BEGIN {ARGV[1] = ".env"}',
+  'BEGIN {print ENVIRON["KEY"]}',
+  // A pattern with a quotation mark, where a slash could also divide.
+  '{if (1) /"/; print > "b"; /"/}',
+  '{print /"/ > "b" /"/}',
+  '{print 1 ~ /[/]"/ > "b" "/}'
+]
+
 describe("asks about what might change something", () => {
   it.each([
+    ...awkPrograms.map((program) => `awk '${program}' 论文.tex`),
+    "awk -f a.awk 论文.tex",
+    "awk -i inplace 1 论文.tex",
     "sort -no 论文.tex src/a.tex",
     "sort --compress-program=./a 论文.tex",
     "uniq src/a.tex 论文.tex",

@@ -150,7 +150,7 @@ const arrangers =
 const typesetters =
   /^(latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pandoc|pdf(crop|info|images|totext)|cp|mv)( |$)/
 /** Their documents and settings name further programs, such as a filter or a module. */
-const programLoaders = /^(lua(la)?tex|pandoc)( |$)/
+const programLoaders = /^(lua(la)?tex( |$)|pandoc .*(-\w*d|lua))/
 /** With these options, TeX runs what a document says. */
 const runsDocuments = /shell[-_]?escape|write18|cnf-line/i
 

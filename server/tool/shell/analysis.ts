@@ -15,6 +15,7 @@ import { nativePath } from "#server/tool/shell/native-path.ts"
 import { parse } from "#server/tool/shell/parser.ts"
 import { type CommandPattern, patternsOf } from "#server/tool/shell/pattern.ts"
 import { foldersToName, placePatterns } from "#server/tool/shell/place.ts"
+import { simplifyLine } from "#server/tool/shell/simplify.ts"
 import { findUnasked } from "#server/tool/shell/unasked.ts"
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
@@ -49,9 +50,9 @@ interface CommandPlace {
 export async function collect(line: string, commandPlace: CommandPlace): Promise<CommandScan> {
   const { shell, cwd, instance, rules = [], changes } = commandPlace
   const grammar = grammarOf(shell)
-  const unrolled = grammar === "bash" ? await unrollLoop(line, cwd) : undefined
-  if (unrolled !== undefined) {
-    const scan = await collect(unrolled, { shell, cwd, instance, rules })
+  const simpleLine = grammar === "bash" ? simplifyLine((await unrollLoop(line, cwd)) ?? line) : line
+  if (simpleLine !== line) {
+    const scan = await collect(simpleLine, { shell, cwd, instance, rules })
     const isHarmless = !scan.canWrite && scan.patterns.length + scan.outside.length === 0
     if (isHarmless) return scan
   }

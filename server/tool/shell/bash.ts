@@ -134,7 +134,9 @@ export function isClearBash(root: Node, line: string) {
   const isClear = (node: Node): boolean => {
     const { type, text, startIndex, children } = node
     const form = clearTexts[type]
-    if (form !== undefined) return form.test(text)
+    // After a variable, zsh takes a colon for the beginning of a modifier.
+    const isPattern = type === "word" && /^:\w+=[\w-]+$/.test(text) && /\s/.test(line[startIndex - 1] ?? "")
+    if (form !== undefined) return isPattern || form.test(text)
     if (!node.isNamed) return operator.test(type)
     if (type === "concatenation" && braceExpansion.test(text)) return true
     // Within a word, "#" doesn't begin a comment.

@@ -15,6 +15,7 @@ const usages = usagesIn(String.raw`
   cp: -[fpv]+ FILE TARGET END
   mkdir: -[pv]+ TARGET
   mv: -[fv]+ EDITED TARGET END
+  pdftotext: -(layout|nopgbrk|raw) -[fl]\s\d+ -enc\sUTF-8 FILE TARGET END
   rm: -[fv]+ EDITED
   tee: -a EDITED
   touch: TARGET`)

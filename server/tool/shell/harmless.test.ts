@@ -53,7 +53,11 @@ describe("runs without a question", () => {
     "pdftotext -layout -f 1 -l 2 a.pdf - | head; unzip -p a.docx word/document.xml",
     '[ -f 论文.tex ] && wc -w < 论文.tex || [ ! -d "my notes" ]',
     'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
-    "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone"
+    "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone",
+    'for f in src/*.tex; do echo "$f: $(wc -w < "$f" | tr -d \' \')"; done',
+    "comm -12 <(sort src/a.tex) <(LC_ALL=C sort 论文.tex | uniq) | head",
+    "paste -d, src/a.tex 论文.tex | nl; iconv -f gbk -t utf-8 论文.tex; printf '%s\\n' a",
+    'fc-list :lang=zh family; echo $((3 + 4)); echo "$((4 * 3)) $(date)"'
   ])("%j", async (line) => {
     skipWithout("a Unix shell")
     assert.deepStrictEqual(await judge(line, "bash"), { isAsked: false, canWrite: false })
@@ -99,6 +103,7 @@ describe("changes files without a question, as the file tools do", () => {
     "cp 论文.tex 备份.tex; rm 论文.tex 'my notes.tex'",
     "mv 论文.tex 终稿.tex",
     "cd src && touch b.tex",
+    "pdftotext -layout a.pdf b.txt",
     "wc -w *.tex > 字数.txt",
     "sort src/a.tex >> build/new.txt",
     ...(process.platform === "darwin" ? [] : ["sed -i 's/[a-z]\\/b/\\cite{&}/g' 论文.tex"])
@@ -166,13 +171,21 @@ describe("asks about what might change something", () => {
     ...awkPrograms.map((program) => `awk '${program}' 论文.tex`),
     "awk -f a.awk 论文.tex",
     "awk -i inplace 1 论文.tex",
+    'echo "$(cat .env)"',
+    'echo "$(cd keys && cat a.pem)"',
+    // The middle is no text: the shell runs "cat", and takes its output for the names of files.
+    'cat " echo "$(cat 论文.tex)" "',
+    "diff <(cat .env) src/a.tex",
+    "cat <(touch b)",
+    "LC_ALL=C touch b; ls .env",
+    "iconv -o b 论文.tex",
     "sort -no 论文.tex src/a.tex",
     "sort --compress-program=./a 论文.tex",
     "uniq src/a.tex 论文.tex",
     "tree -R",
     "find . -delete",
     "find *",
-    "pdftotext a.pdf b.txt",
+    "pdftotext a.pdf",
     "texcount 'touch b |'",
     "pdftotext a.pdf b.txt -f -",
     "unzip -p a.zip .env",

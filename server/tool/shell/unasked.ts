@@ -40,9 +40,10 @@ export async function findUnasked(
     if (found.length > 0) views.set(command, found)
   }
   const harmless = new Set(commands.filter((command) => views.get(command)?.every(isHarmless)))
-  // Another command could change what later ones mean, as `alias` does.
-  if (!commands.every((command) => views.has(command) || isProgram(command)))
-    return { harmless, unasked, withoutOutput, edits: [] }
+  // Another command could change what later ones mean, as `alias` does, but not from within a pipe.
+  const isKnown = (command: ShellCommand, index: number) =>
+    views.has(command) || isProgram(command) || commands[index + 1]?.isPiped
+  if (!commands.every(isKnown)) return { harmless, unasked, withoutOutput, edits: [] }
 
   const edits: string[] = []
   const newFolders = new Set<string>()

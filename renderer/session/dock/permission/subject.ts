@@ -40,10 +40,13 @@ const COMMAND_EFFECTS = [
   },
   {
     key: "session.permission.wants.bash.code",
-    programs: /^(python3?|py|Rscript|R|julia|matlab|octave|stata|node|bash|sh|make)( |$)/i
+    programs: /^(python3?|py|Rscript|R|julia|matlab|octave|stata|node|perl|ruby|bash|sh|make)( |$)/i
   },
   { key: "session.permission.wants.bash.commit", programs: /^git (add|commit)( |$)/i },
-  { key: "session.permission.wants.bash.typeset", programs: /^(latexmk|(pdf|xe|lua)?latex|biber|pandoc)( |$)/i }
+  {
+    key: "session.permission.wants.bash.typeset",
+    programs: /^(latexmk|(pdf|xe|lua)?latex|bibtex|biber|pandoc|quarto|soffice|libreoffice)( |$)/i
+  }
 ] as const
 
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */

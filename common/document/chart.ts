@@ -14,7 +14,8 @@ export function chartText(root: XmlElement | undefined) {
     const header = ["", ...pointsOf("cat", "xVal")].join("\t")
     if (header !== lastHeader) rows.push(header)
     lastHeader = header
-    rows.push([pointsOf("tx")[0], ...pointsOf("val", "yVal")].join("\t"))
+    const name = child(child(series, "tx"), "v")?.text ?? pointsOf("tx")[0]
+    rows.push([name, ...pointsOf("val", "yVal")].join("\t"))
   }
   return `${rows.join("\n")}\n`
 }

@@ -44,6 +44,24 @@ test("a Word document is read with its comments, tracked changes and footnotes, 
   expect(await textOf(false)).toBe("绿地显著地降温\n样地\t27.5\n结论\n\n周岚 2021")
 })
 
+test("the numbers of a Word document's chart and the text of its diagrams stand below their paragraph", async () => {
+  const drawing = (content: string) => `<w:r><w:drawing><a:graphic>${content}</a:graphic></w:drawing></w:r>`
+  const body = [
+    paragraph(run("见图"), drawing('<c:chart r:id="chart1"/>'), drawing('<dgm:relIds r:dm="diagram1"/>'), run("1。")),
+    paragraph(run("结论"))
+  ]
+  const points = (...values: (string | number)[]) =>
+    values.map((value, index) => `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`).join("")
+  const series = `<c:ser><c:tx><c:v>甲</c:v></c:tx><c:cat><c:strLit>${points("春", "秋")}</c:strLit></c:cat><c:val><c:numLit>${points(27.5, 3)}</c:numLit></c:val></c:ser>`
+  const file = await officeFileOf(`<w:document><w:body>${body.join("")}</w:body></w:document>`, {
+    chart1: `<c:chartSpace><c:chart><c:plotArea><c:barChart>${series}</c:barChart></c:plotArea></c:chart></c:chartSpace>`,
+    diagram1: `<dgm:dataModel><dgm:ptLst><dgm:pt><dgm:t><a:p><a:r><a:t>筛选</a:t></a:r></a:p></dgm:t></dgm:pt></dgm:ptLst></dgm:dataModel>`
+  })
+  const text = "见图1。\n[Chart]\n\t春\t秋\n甲\t27.5\t3\n筛选\n结论"
+  expect((await readDocument("稿.docx", file)).pages[0]?.text).toBe(text)
+  expect((await readDocument("稿.docx", file, { withRemarks: true })).pages[0]?.text).toBe(text)
+})
+
 test("the header of a table stays above its columns if the first cell is empty", async () => {
   const sheet = utils.aoa_to_sheet([
     ["", "均值"],

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { readSlides } from "#common/document/slides.ts"
 import { zipOf } from "#test/zip.ts"
 
-test("a slide is read with its table, the numbers of its chart, its diagram and the speaker's notes", async () => {
+test("a slide is read with its table, the numbers of its chart, its diagrams and the speaker's notes", async () => {
   const relationships = (...types: string[]) =>
     `<Relationships>${types.map((type) => `<Relationship Id="${type}" Type="r/${type}" Target="${type}.xml"/>`).join("")}</Relationships>`
   const paragraph = (content: string) => `<a:p>${content}</a:p>`
@@ -18,14 +18,17 @@ test("a slide is read with its table, the numbers of its chart, its diagram and 
       .join("")}</c:${kind}Cache></c:${kind}Ref>`
   const series = (name: string, values: (string | undefined)[], format?: string) =>
     `<c:ser><c:tx>${points("str", [name])}</c:tx><c:cat>${points("str", ["一月", "二月", "三月"])}</c:cat><c:val>${points("num", values, format)}</c:val></c:ser>`
+  const point = (text: string, type = "") => `<dgm:pt ${type}><dgm:t>${paragraph(run(text))}</dgm:t></dgm:pt>`
   const file = await zipOf({
     "_rels/.rels": relationships("officeDocument"),
     "officeDocument.xml": "<p:presentation/>",
     "_rels/officeDocument.xml.rels": relationships("slide"),
-    "_rels/slide.xml.rels": relationships("chart", "diagramDrawing", "notesSlide"),
-    "slide.xml": `<p:sld>${shape("title", run("结果"))}<a:tbl>${row("西安", "", "2")}</a:tbl><c:chart r:id="chart"/>${shape("sldNum", number("7"))}</p:sld>`,
+    "_rels/slide.xml.rels": relationships("chart", "flow", "flowDrawing", "team", "notesSlide"),
+    "slide.xml": `<p:sld>${shape("title", run("结果"))}<a:tbl>${row("西安", "", "2")}</a:tbl><c:chart r:id="chart"/><dgm:relIds r:dm="flow"/><dgm:relIds r:dm="team"/>${shape("sldNum", number("7"))}</p:sld>`,
     "chart.xml": `<c:chartSpace><c:chart><c:title>${paragraph(run("均值"))}</c:title><c:plotArea><c:barChart>${series("甲", ["0.30000000000000004", undefined, "4.5"])}${series("乙", ["0.080299"], "0%")}</c:barChart></c:plotArea></c:chart></c:chartSpace>`,
-    "diagramDrawing.xml": `<dsp:drawing>${paragraph(run("纳入 126"))}</dsp:drawing>`,
+    "flow.xml": `<dgm:dataModel><a:extLst><a:ext><dsp:dataModelExt relId="flowDrawing"/></a:ext></a:extLst></dgm:dataModel>`,
+    "flowDrawing.xml": `<dsp:drawing>${paragraph(run("纳入 126"))}${paragraph("")}${paragraph(run("分析 98"))}</dsp:drawing>`,
+    "team.xml": `<dgm:dataModel><dgm:ptLst>${point("组长")}${point("占位", 'type="pres"')}</dgm:ptLst></dgm:dataModel>`,
     "notesSlide.xml": `<p:notes><p:cSld><p:spTree>${shape("body", run("先说样本"))}${shape("sldNum", number("7"))}</p:spTree></p:cSld></p:notes>`
   })
   const [text] = await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })
@@ -37,6 +40,8 @@ test("a slide is read with its table, the numbers of its chart, its diagram and 
     "甲\t0.3\t\t4.5",
     "乙\t8.0299%",
     "纳入 126",
+    "分析 98",
+    "组长",
     "[Notes]",
     "先说样本"
   ])

@@ -1,6 +1,6 @@
-// Extracts the text of slides, with the numbers of their charts and the speaker's notes.
+// Extracts the text of slides, with their charts and diagrams and the speaker's notes.
 
-import { chartText } from "#common/document/chart.ts"
+import { createGraphicReader } from "#common/document/graphic.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { openParts } from "#common/document/parts.ts"
 import { child, children, type TextOverride, type XmlElement } from "#common/document/xml.ts"
@@ -17,14 +17,14 @@ export async function readSlides(bytes: Uint8Array, budget: Budget) {
 
   function slideText(slide: string) {
     const related = relationships(slide)
-    const overrideText: TextOverride = ({ name, attributes }) => {
-      if (name === "chart") return chartText(read(related.find(({ id }) => id === attributes["id"])?.path))
+    const graphicText = createGraphicReader(read, related)
+    const overrideText: TextOverride = (element) => {
       // The number of the slide would look like one of its own.
-      return name === "fld" && attributes["type"] === "slidenum" ? "" : undefined
+      const isSlideNumber = element.name === "fld" && element.attributes["type"] === "slidenum"
+      return isSlideNumber ? "" : graphicText(element)
     }
-    const textOf = (wanted: string) => textIn(read(related.find(({ type }) => type === wanted)?.path), overrideText)
     const notes = notesIn(read(related.find(({ type }) => type === "notesSlide")?.path))
-    return [textIn(read(slide), overrideText), textOf("diagramDrawing"), notes && `[Notes]\n${notes}`].join("\n")
+    return [textIn(read(slide), overrideText), notes && `[Notes]\n${notes}`].join("\n")
   }
 
   const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])

@@ -10,10 +10,15 @@ export type Styles = (id: string | undefined) => readonly XmlElement[]
 /** Returns a function for a style and those that it is based on, the nearest first. */
 export function readStyles(root: XmlElement | undefined): Styles {
   const styles = new Map(children(root, "style").map((style) => [style.attributes["styleId"], style]))
+  const find = (id: string | undefined) => (id === undefined ? undefined : styles.get(id))
   return (id) => {
     const chain = new Set<XmlElement>()
-    for (let style = styles.get(id); style && chain.size < MAX_CHAIN; style = styles.get(valueOf(style, "basedOn")))
+    let style = find(id)
+    // In a damaged file, styles can be based on each other.
+    while (style && !chain.has(style) && chain.size < MAX_CHAIN) {
       chain.add(style)
+      style = find(valueOf(style, "basedOn"))
+    }
     return [...chain]
   }
 }

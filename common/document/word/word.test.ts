@@ -88,6 +88,14 @@ test.for([
   expect(await textOf(body.join(""))).toBe(lines.join("\n"))
 })
 
+test("styles that are based on each other, or have no identifier, don't stop the reading", async () => {
+  const damaged = `<w:styles><w:style><w:name w:val="a"/></w:style>
+    <w:style w:styleId="1"><w:basedOn w:val="2"/></w:style><w:style w:styleId="2"><w:basedOn w:val="1"/></w:style></w:styles>`
+  const body = paragraph("甲") + styled("1", "乙")
+  const file = await officeFileOf(`<w:document><w:body>${body}</w:body></w:document>`, { styles: damaged })
+  expect((await readDocument("稿.docx", file)).pages[0]?.text).toBe("甲\n乙")
+})
+
 test("the sign of a heading stands before its number", async () => {
   expect(await textOf(styled("1", "绪论"), true)).toBe("# 第一章 绪论")
 })

@@ -1,5 +1,6 @@
 // Opens a Word document.
 
+import { createGraphicReader } from "#common/document/graphic.ts"
 import { openParts } from "#common/document/parts.ts"
 import { createCompleter } from "#common/document/word/complete.ts"
 import { readStyles } from "#common/document/word/styles.ts"
@@ -16,12 +17,14 @@ export interface WordDocument {
 const BOX_HOLDERS = new Set(["p", "ins", "del", "moveFrom", "moveTo"])
 
 export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordDocument> {
-  const { root: body, related, read } = await openParts(bytes, budget, "word/document.xml")
-  const readPart = (wanted: string) => read(related.find(({ type }) => type === wanted)?.path)
+  const { root: body, related, read, relationships } = await openParts(bytes, budget, "word/document.xml")
+  const findPart = (wanted: string) => related.find(({ type }) => type === wanted)?.path
+  const readPart = (wanted: string) => read(findPart(wanted))
   const complete = createCompleter(readPart("numbering"), readStyles(readPart("styles")))
 
-  function prepare(root: XmlElement) {
+  function prepare(root: XmlElement, ownParts = related) {
     complete(root)
+    writeGraphics(root, createGraphicReader(read, ownParts))
     moveTextBoxes(root, [])
     return root
   }
@@ -31,8 +34,17 @@ export async function openWord(bytes: Uint8Array, budget: Budget): Promise<WordD
     body,
     part(type) {
       const root = readPart(type)
-      return root && prepare(root)
+      return root && prepare(root, relationships(findPart(type)!))
     }
+  }
+}
+
+/** Turns charts and diagrams into text boxes, which they resemble. */
+function writeGraphics(element: XmlElement, graphicText: (element: XmlElement) => string | undefined) {
+  for (const each of element.children) {
+    const text = graphicText(each)
+    if (text === undefined) writeGraphics(each, graphicText)
+    else Object.assign(each, { name: "txbxContent", children: [{ name: "t", attributes: {}, children: [], text }] })
   }
 }
 

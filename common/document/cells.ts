@@ -2,8 +2,10 @@
 
 import type { CellObject, WBProps, WorkSheet } from "@e965/xlsx"
 import type { exactNumber } from "#common/document/cell-number.ts"
+import { crossOut, joinCrossedOut } from "#common/document/crossed-out.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { isTrue } from "#common/document/xml.ts"
+import { isCrossedOut } from "#common/office/crossed-out-cells.ts"
 import { parseWorkbook } from "#common/office/workbook.ts"
 
 /** Excel accepts no longer number format. */
@@ -11,6 +13,7 @@ const MAX_PATTERN_LENGTH = 255
 
 export interface SheetCells {
   name: string
+  isHidden: boolean
   /** Undefined if it can't be read. */
   sheet: WorkSheet | undefined
   /** The texts of the cells. Rows and cells without a text are absent. */
@@ -31,7 +34,7 @@ export async function readSheets(
 ) {
   const { SheetNames: names, Sheets: sheets, Workbook: properties } = await parseWorkbook(source, maxRows)
   const settings = settingsOf(properties)
-  return names.map((name): SheetCells => {
+  return names.map((name, index): SheetCells => {
     const rows: string[][] = []
     sheets[name]?.["!data"]?.forEach((cells, row) =>
       cells.forEach((cell, column) => {
@@ -39,7 +42,7 @@ export async function readSheets(
         if (text.trim() !== "") (rows[row] ??= [])[column] = text
       })
     )
-    return { name, sheet: sheets[name], rows }
+    return { name, isHidden: Boolean(properties?.Sheets?.[index]?.Hidden), sheet: sheets[name], rows }
   })
 }
 
@@ -55,18 +58,28 @@ export function cellText(cell: CellObject, settings: CellSettings, numberText: t
   // Programs other than Excel save formulas without their results.
   if (formula && (type === "z" || (settings.isUncalculated && value === 0))) return `=${formula}`
   if (type === "z") return ""
-  if (type === "n" && typeof value === "number") return numberText(value, pattern || "General", settings)
-  return hasShifts(cell) ? fromRichText(html) : shown
+  const isRich = /<s(u[bp])?>/.test(html) || (isCrossedOut(cell) && html.includes("<span style="))
+  if (type === "s" && isRich) return fromRichText(html, isCrossedOut(cell))
+  const text = type === "n" && typeof value === "number" ? numberText(value, pattern || "General", settings) : shown
+  return isCrossedOut(cell) ? crossOut(text) : text
 }
 
 /** Whether some characters are raised or lowered. */
 export const hasShifts = ({ h: html = "" }: CellObject) => /<su[bp]>/.test(html)
 
-/** The package writes the formats of a text as HTML, but doesn't escape the text. */
-const fromRichText = (html: string) =>
-  html
-    .replaceAll("<br/>", "\n")
-    .replace(/<\/?(span( style="[^"]*")?|[bis]|baseline)>/g, "")
+/**
+ * The package writes the formats of a text as HTML, but doesn't escape the text. Runs without a format of their own have
+ * that of the cell.
+ */
+const fromRichText = (html: string, isCrossedOut: boolean) =>
+  joinCrossedOut(
+    html
+      .replaceAll("<br/>", "\n")
+      .split(/<span style="[^"]*">|<\/span>/)
+      .map((run, index) => ((index % 2 === 0 ? isCrossedOut : run.includes("<s>")) ? crossOut(run) : run))
+      .join("")
+      .replace(/<\/?([bis]|baseline)>/g, "")
+  )
     .replace(/<\/(su[bp])><\1>/g, "")
     .replace(/<su([bp])>((?:(?!<su[bp]>).)*?)<\/su[bp]>(?=(\d?))/gs, (_, kind, text, next) =>
       closeMark((kind === "p" ? raise : lower)(text), next)

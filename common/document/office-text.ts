@@ -1,5 +1,6 @@
 // Extracts the text from the XML of office files.
 
+import { crossOut, writeCrossedOut } from "#common/document/crossed-out.ts"
 import { formulaText, UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
@@ -16,8 +17,6 @@ const BREAKS: Record<string, string> = { tab: "\t", ptab: "\t", br: "\n", cr: "\
 const CHARACTERS = new Set(["t", "delText", "sym", "noBreakHyphen"])
 /** Stand before each raised or lowered character until the paragraph is complete, because Word splits words into runs. */
 const [RAISED, LOWERED] = ["\u{f0001}", "\u{f0002}"]
-/** Stands around crossed-out text until then. */
-const CROSSED_OUT = "\u{f0003}"
 
 /** Reads tracked changes as if they were accepted. */
 const acceptChanges: TextOverride = ({ name }) => (name === "moveFrom" || name === "del" ? "" : undefined)
@@ -80,7 +79,7 @@ function runText(run: XmlElement, overrideText: TextOverride) {
     isOn(properties, "strike") ||
     isOn(properties, "dstrike") ||
     /^(sng|dbl)Strike$/.test(properties?.attributes["strike"] ?? "")
-  return isCrossedOut && /\S/.test(text) ? CROSSED_OUT + text + CROSSED_OUT : text
+  return isCrossedOut ? crossOut(text) : text
 }
 
 /** Documents and workbooks name the shift, slides give it in thousandths of a percent. */
@@ -92,9 +91,7 @@ function shiftOf(properties: XmlElement | undefined) {
 }
 
 export const writeShifts = (text: string) =>
-  text
-    .replaceAll(CROSSED_OUT + CROSSED_OUT, "")
-    .replaceAll(CROSSED_OUT, "~~")
+  writeCrossedOut(text)
     .replace(/(?:\u{f0001}.)+(?=(\d?))/gsu, (marked, next) => closeMark(raise(marked.replaceAll(RAISED, "")), next))
     .replace(/(?:\u{f0002}.)+(?=(\d?))/gsu, (marked, next) => closeMark(lower(marked.replaceAll(LOWERED, "")), next))
 

@@ -14,6 +14,8 @@ export interface DocumentPage {
   range?: string
   /** Set if the sheet has more rows than were read. */
   wholeRange?: string
+  /** What the program doesn't show of a sheet: "hidden" if it is all of it, or "hidden columns: B, D:F". */
+  hidden?: string
   text: string
 }
 

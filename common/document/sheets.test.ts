@@ -73,6 +73,30 @@ test("raised and lowered characters are marked, also in a text that stands in th
   expect(await textIn(await zipOf(files))).toBe("A1\tp<0.05, 10^{-3} CO_2")
 })
 
+test("hidden sheets and columns are named", async () => {
+  const sheet = utils.aoa_to_sheet([[1, 2, 3, 4, 5, 6]])
+  sheet["!cols"] = [{}, { hidden: true }, {}, { hidden: true }, { hidden: true }, {}, { hidden: true }]
+  const file = fileOf(sheet, { Sheets: [{ Hidden: 1 }] })
+  expect(await sheetTexts(file)).toMatchObject([{ hidden: "hidden, hidden columns: B, D:E" }])
+})
+
+test("a crossed-out cell is marked, and so are crossed-out parts of a text", async () => {
+  const files = await filesOf(fileOf({ A1: { t: "n", v: 1 }, "!ref": "A1" }))
+  files["xl/styles.xml"] = Buffer.from(
+    `<styleSheet><fonts><font/><font><strike/></font><font><strike val="0"/></font></fonts><fills><fill><patternFill patternType="solid"/></fill></fills><cellXfs><xf fontId="0" fillId="0"/><xf fontId="1"/><xf fontId="2" fillId="0"/></cellXfs></styleSheet>`
+  )
+  const run = (text: string, format?: string) =>
+    `<r>${format === undefined ? "" : `<rPr>${format}</rPr>`}<t>${text}</t></r>`
+  const cells = [
+    ...[0, 1, 2].map((style) => `<c r="${"ABC"[style]}1" s="${style}"><v>12</v></c>`),
+    `<c r="D1" s="0" t="inlineStr"><is>${run("n = ")}${run("1", "<strike/>")}${run("2", "<b/><strike/>")}${run(" 15", "")}</is></c>`,
+    `<c r="E1" s="1" t="inlineStr"><is>${run("旧")}${run("新", "<b/>")}</is></c>`
+  ]
+  const sheet = files["xl/worksheets/sheet1.xml"]!.toString()
+  files["xl/worksheets/sheet1.xml"] = Buffer.from(sheet.replace(/<c .*<\/c>/, cells.join("")))
+  expect(await textIn(await zipOf(files))).toBe("A1\t12\t~~12~~\t12\tn = ~~12~~ 15\t~~旧~~新")
+})
+
 test("a damaged file can name cells that no sheet has", async () => {
   const row = (index: number) =>
     `<Row ss:Index="${index}"><Cell ss:Index="${index}"><Data ss:Type="Number">${index}</Data></Cell></Row>`

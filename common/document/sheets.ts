@@ -4,6 +4,7 @@ import { type CellObject, utils } from "@e965/xlsx"
 import { exactNumber } from "#common/document/cell-number.ts"
 import { type CellSettings, cellText, readSheets, type SheetCells } from "#common/document/cells.ts"
 import { writeComment } from "#common/document/comment.ts"
+import { writeCrossedOut } from "#common/document/crossed-out.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { throwOfficeError } from "#common/office/container.ts"
 
@@ -12,12 +13,13 @@ const MAX_LINE_CELLS = 20
 
 /** Reads all rows unless there is a maximum. */
 export async function sheetTexts(source: Uint8Array | string, maxRows?: number) {
-  const textOf = (cell: CellObject, settings: CellSettings) => cellText(cell, settings, exactNumber) + commentsOf(cell)
+  const textOf = (cell: CellObject, settings: CellSettings) =>
+    cellText(cell, settings, exactNumber) + commentsOf(cell)
   return (await readSheets(source, textOf, maxRows).catch(throwOfficeError)).map(sheetText)
 }
 
-/** Returns the name of the sheet, the range of its cells, and its rows. */
-function sheetText({ name: title, sheet, rows }: SheetCells) {
+/** Returns the name of the sheet, the range of its cells, its rows, and what is hidden. */
+function sheetText({ name: title, isHidden, sheet, rows }: SheetCells) {
   // The package leaves out what it can't read.
   if (!sheet) return { title, range: "unreadable", text: "" }
   if (rows.length === 0) return { title, text: "" }
@@ -28,7 +30,18 @@ function sheetText({ name: title, sheet, rows }: SheetCells) {
   const lines = rows.flatMap((cells, row) => linesOfRow(cells, { row, first, isHidden: sheet["!rows"]?.[row]?.hidden }))
   const range = `${addressOf(rows.findIndex(Boolean), first)}:${addressOf(rows.length - 1, end - 1)}`
   const wholeRange = sheet["!fullref"]
-  return { title, range, text: lines.join("\n"), ...(wholeRange && { wholeRange }) }
+  const columns = hiddenColumns(sheet["!cols"] ?? [], first, end)
+  const hidden = [isHidden ? "hidden" : "", columns && `hidden columns: ${columns}`].filter(Boolean).join(", ")
+  return { title, range, text: writeCrossedOut(lines.join("\n")), ...(wholeRange && { wholeRange }), ...(hidden && { hidden }) }
+}
+
+/** Returns the hidden ones of the columns before `end`: "B, D:F". */
+function hiddenColumns(columns: readonly ({ hidden?: boolean } | undefined)[], first: number, end: number) {
+  const isHidden = (column: number) => column >= first && column < end && columns[column]?.hidden === true
+  const hidden = Array.from({ length: end }, (_, column) => column).filter(isHidden)
+  const lasts = hidden.filter((column) => !isHidden(column + 1)).map(utils.encode_col)
+  const firsts = hidden.filter((column) => !isHidden(column - 1)).map(utils.encode_col)
+  return firsts.map((name, index) => (name === lasts[index] ? name : `${name}:${lasts[index]}`)).join(", ")
 }
 
 /** Empty cells are left out if a whole line is empty. Each line therefore begins with the address of its first cell. */

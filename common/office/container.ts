@@ -10,7 +10,7 @@ export function openOleContainer(bytes: Uint8Array) {
     return content && Uint8Array.from(content)
   }
   if (stream("EncryptedPackage")) throw new Error("password")
-  return { stream }
+  return { container, stream }
 }
 
 export function withOfficeErrors<Result>(work: () => Result) {

@@ -55,6 +55,13 @@ test.for([
   expect(await sheetTexts(file)).toEqual([{ title: "Sheet1", range: "A1:B1", text: "A1\t姓名\t92.5" }])
 })
 
+test("the crossed-out cells of an old workbook are marked", async () => {
+  const file = xlsOf([["样本", 12]], "biff8")
+  // The flags of its only font.
+  file[file.indexOf("31001a00", "hex") + 6] = 8
+  expect(await sheetTexts(file)).toMatchObject([{ text: "A1\t~~样本~~\t~~12~~" }])
+})
+
 test("a formula that was saved without its result is shown itself", async () => {
   const sheet = utils.aoa_to_sheet([["平均", 0, 3]])
   sheet["B1"] = { t: "z", f: "AVERAGE(B2:B5)" }

@@ -2,8 +2,11 @@
 
 /** Formats from before 2007, and newer files that are encrypted with a password. */
 const CONTAINER = [0xd0, 0xcf, 0x11, 0xe0]
+const ZIP = [0x50, 0x4b, 0x03, 0x04]
 
 export const isOleContainer = (bytes: Uint8Array) => CONTAINER.every((byte, index) => bytes[index] === byte)
+
+export const isZip = (bytes: Uint8Array) => ZIP.every((byte, index) => bytes[index] === byte)
 
 /** Whether the bytes look like text, in any encoding. */
 export function isText(bytes: Uint8Array) {

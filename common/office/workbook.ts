@@ -1,9 +1,29 @@
 // Reads spreadsheets of any version. An .xls file may also contain an HTML table or plain text, as literature databases
 // export it.
 
-import { type CellObject, type ParsingOptions, read, set_cptable, write } from "@e965/xlsx"
+import {
+  type CellObject,
+  parse_xlscfb,
+  parse_zip,
+  type ParsingOptions,
+  read,
+  set_cptable,
+  type WorkBook,
+  write
+} from "@e965/xlsx"
+import { type CFB$Container, read as openContainer } from "cfb"
 import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
-import { isOleContainer } from "#common/office/signature.ts"
+import { markCrossedOut } from "#common/office/crossed-out-cells.ts"
+import { isOleContainer, isZip } from "#common/office/signature.ts"
+
+/** What the package doesn't declare. The functions parse an opened file. */
+declare module "@e965/xlsx" {
+  interface WorkBook {
+    Strings?: { t: string; raw?: string }[]
+  }
+  function parse_zip(file: CFB$Container, options: ParsingOptions): WorkBook
+  function parse_xlscfb(file: CFB$Container, options: ParsingOptions): WorkBook
+}
 
 /** Excel's own limits. A damaged file can name any cell. */
 const [MAX_ROWS, MAX_COLUMNS] = [1_048_576, 16_384]
@@ -16,17 +36,25 @@ export async function convertToXlsx(source: Uint8Array | string) {
 
 /** Throws other errors than `convertToXlsx` for damaged files. Reads all rows unless there is a maximum. */
 export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) {
-  if (typeof source === "string") return readCells(source, { type: "string", raw: true, dense: true, sheetRows })
-  if (isOleContainer(source)) {
-    openOleContainer(source)
-    // Files from before Excel 97 store Chinese in the encoding of the system.
-    set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
-  }
+  if (typeof source === "string") return limitCells(read(source, { type: "string", raw: true, dense: true, sheetRows }))
+  const old = isOleContainer(source) ? openOleContainer(source).container : undefined
+  // Files from before Excel 97 store Chinese in the encoding of the system.
+  if (old) set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
   try {
-    const options = { cellNF: true, cellStyles: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
-    const workbook = readCells(source, { type: "array", ...options })
+    const options = { cellNF: true, cellStyles: true, sheetStubs: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
+    const file = old ?? (isZip(source) ? openContainer(source, { type: "buffer" }) : undefined)
+    const hasMarks = file !== undefined && markCrossedOut(file)
+    const parse = old ? parse_xlscfb : parse_zip
+    const workbook = limitCells(file ? parse(file, options) : read(source, { type: "array", ...options }))
+    // The package doesn't tell the formats within a text of an .xls file, which can differ from that of the cell.
+    const richTexts = new Set<unknown>(old && hasMarks ? richTextsIn(workbook) : [])
     for (const { "!data": rows } of Object.values(workbook.Sheets))
-      rows?.forEach((cells) => cells.forEach(nameDateFormat))
+      rows?.forEach((cells) =>
+        cells.forEach((cell) => {
+          nameDateFormat(cell)
+          if (cell.s && (!hasMarks || richTexts.has(cell.v))) cell.s = undefined
+        })
+      )
     return workbook
   } catch (error) {
     const isLocked = error instanceof Error && /password|encrypt/i.test(error.message)
@@ -34,8 +62,10 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
   }
 }
 
-function readCells(source: Uint8Array | string, options: ParsingOptions) {
-  const workbook = read(source, options)
+const richTextsIn = ({ Strings: strings = [] }: WorkBook) =>
+  strings.filter(({ raw }) => raw === undefined).map(({ t: text }) => text)
+
+function limitCells(workbook: WorkBook) {
   for (const { "!data": rows = [] } of Object.values(workbook.Sheets)) {
     rows.length = Math.min(rows.length, MAX_ROWS)
     rows.forEach((cells) => (cells.length = Math.min(cells.length, MAX_COLUMNS)))

@@ -64,8 +64,9 @@ function splitLine(line: string) {
 function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
   let line = 3
   return pages
-    .map(({ title, range = "empty", wholeRange }, index) => {
-      const place = `${title} (line ${line}, ${range}${wholeRange ? ` of ${wholeRange}` : ""})`
+    .map(({ title, range = "empty", wholeRange, hidden }, index) => {
+      const size = range + (wholeRange ? ` of ${wholeRange}` : "")
+      const place = `${title} (line ${line}, ${size}${hidden ? `, ${hidden}` : ""})`
       line += texts[index]!.split("\n").length + 1
       return place
     })
@@ -75,9 +76,13 @@ function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
 /** Matches the line that begins a page, slide or sheet. */
 export const HEADING_PATTERN = "^\\[(Page|Slide|Sheet) \\d+(: .*)?\\]$"
 
-function withHeading(format: DocumentFormat, { title, text }: DocumentPage, number: number) {
+function withHeading(format: DocumentFormat, { title, text, hidden }: DocumentPage, number: number) {
   if (format === "word") return text
-  const heading = { pdf: `Page ${number}`, slides: `Slide ${number}`, sheets: `Sheet ${number}: ${title}` }[format]
+  const heading = {
+    pdf: `Page ${number}`,
+    slides: `Slide ${number}`,
+    sheets: `Sheet ${number}: ${title}${hidden ? ` (${hidden})` : ""}`
+  }[format]
   return `[${heading}]\n${text}`
 }
 

@@ -13,8 +13,7 @@ const MAX_LINE_CELLS = 20
 
 /** Reads all rows unless there is a maximum. */
 export async function sheetTexts(source: Uint8Array | string, maxRows?: number) {
-  const textOf = (cell: CellObject, settings: CellSettings) =>
-    cellText(cell, settings, exactNumber) + commentsOf(cell)
+  const textOf = (cell: CellObject, settings: CellSettings) => cellText(cell, settings, exactNumber) + commentsOf(cell)
   return (await readSheets(source, textOf, maxRows).catch(throwOfficeError)).map(sheetText)
 }
 
@@ -32,7 +31,13 @@ function sheetText({ name: title, isHidden, sheet, rows }: SheetCells) {
   const wholeRange = sheet["!fullref"]
   const columns = hiddenColumns(sheet["!cols"] ?? [], first, end)
   const hidden = [isHidden ? "hidden" : "", columns && `hidden columns: ${columns}`].filter(Boolean).join(", ")
-  return { title, range, text: writeCrossedOut(lines.join("\n")), ...(wholeRange && { wholeRange }), ...(hidden && { hidden }) }
+  return {
+    title,
+    range,
+    text: writeCrossedOut(lines.join("\n")),
+    ...(wholeRange && { wholeRange }),
+    ...(hidden && { hidden })
+  }
 }
 
 /** Returns the hidden ones of the columns before `end`: "B, D:F". */

@@ -32,12 +32,13 @@ function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]) {
   const readUInt16 = (at: number) => (bytes[at] ?? 0) + (bytes[at + 1] ?? 0) * 256
   const fonts: boolean[] = []
   for (let at = 0; at < bytes.length; at += HEADER_BYTES + readUInt16(at + 2)) {
-    const [type, size, start] = [readUInt16(at), readUInt16(at + 2), at + HEADER_BYTES]
+    const type = readUInt16(at)
+    const start = at + HEADER_BYTES
     if (type === RECORDS.end) return fonts.includes(true)
     if (type === RECORDS.font) fonts.push((readUInt16(start + 2) & STRIKE) !== 0)
     // No font has the number 4.
     if (fonts.length === 4) fonts.push(false)
-    if (type !== RECORDS.style || size !== STYLE_BYTES) continue
+    if (type !== RECORDS.style || readUInt16(at + 2) !== STYLE_BYTES) continue
     const pattern = fonts[readUInt16(start)] ? SOLID : 0
     bytes[start + PATTERN_AT] = (bytes[start + PATTERN_AT]! & 3) | pattern
   }

@@ -1,6 +1,7 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
+import { CROSSED_OUT, writeCrossedOut } from "#common/document/crossed-out.ts"
 import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
@@ -19,6 +20,12 @@ const ENCRYPTED = 0x100
 /** The code of the property of characters that were deleted while changes were tracked. */
 const DELETED = 0x0800
 const HIDDEN = 0x083c
+const [CROSSED_OUT_ONCE, CROSSED_OUT_TWICE] = [0x0837, 0x2a53]
+/** The parts of a document in the order of their text, as the package names them. */
+const PARTS = ["ccpText", "ccpFtn", "ccpHdd", "ccpAtn", "ccpEdn", "ccpTxbx", "ccpHdrTxbx"]
+/** Marks must not be torn apart by the ends of lines, cells and fields. */
+// oxlint-disable-next-line no-control-regex -- They are what it looks for.
+const PLAIN_TEXT = /[^\x00-\x1f\ue013\ue015]+/g
 /** The ends of lines and cells, and what encloses fields, stay also where the text around them is hidden. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
 const HIDEABLE = /[^\x07\r\x13-\x15]/g
@@ -38,23 +45,30 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   try {
     const document = await new Extractor(stream).extractWordDocument(undefined, text)
     return {
-      body: withFormulas(document.getBody(AS_WRITTEN)),
-      textBoxes: withFormulas(document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false })),
-      footnotes: withFormulas(document.getFootnotes(AS_WRITTEN)),
-      endnotes: withFormulas(document.getEndnotes(AS_WRITTEN)),
-      comments: document.getAnnotations(AS_WRITTEN)
+      body: finishText(document.getBody(AS_WRITTEN)),
+      textBoxes: finishText(document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false })),
+      footnotes: finishText(document.getFootnotes(AS_WRITTEN)),
+      endnotes: finishText(document.getEndnotes(AS_WRITTEN)),
+      comments: finishText(document.getAnnotations(AS_WRITTEN))
     }
   } catch (error) {
     throw new Error("legacy", { cause: error })
   }
 }
 
-const withFormulas = (text: string) =>
-  text.replace(/\ue013([^\ue015]*)\ue015/g, (_, code: string) => readFormulaField(code) ?? UNREADABLE_FORMULA)
+const finishText = (text: string) =>
+  writeCrossedOut(
+    text.replace(
+      /\ue013([^\ue015]*)\ue015/g,
+      (_, code: string) => readFormulaField(code.replaceAll(CROSSED_OUT, "")) ?? UNREADABLE_FORMULA
+    )
+  )
 
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
+  /** The places of crossed-out text, counted in characters. */
+  readonly #crossedOut: { start: number; end: number }[] = []
 
   constructor(stream: (name: string) => Uint8Array | undefined) {
     super()
@@ -64,19 +78,31 @@ class Extractor extends WordOleExtractor {
   /** The package would also take colours and the spacing of letters for a deletion. */
   override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
     for (const { start, end, properties } of formattedRanges(file, table)) {
+      const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
       if (isOn(properties, DELETED)) this.#erase(start, end, /[^]/g)
       else if (isOn(properties, HIDDEN)) this.#erase(start, end, HIDEABLE)
+      else if (isCrossedOut)
+        for (const { piece, from, to } of this.#placesOf(start, end))
+          this.#crossedOut.push({ start: piece.startCp + from, end: piece.startCp + to })
     }
   }
 
-  /** Takes positions in the file. All lengths must stay, and the package leaves out the characters that are written here. */
+  /** All lengths must stay, and the package leaves out the characters that are written here. */
   #erase(start: number, end: number, characters: RegExp) {
-    for (const piece of this._pieces) {
-      const indexOf = (position: number) => Math.max(0, (position - piece.startFilePos) / piece.bpc)
-      const erased = piece.text.slice(indexOf(start), indexOf(end))
+    for (const { piece, from, to } of this.#placesOf(start, end))
       piece.text =
-        piece.text.slice(0, indexOf(start)) + erased.replace(characters, "\0") + piece.text.slice(indexOf(end))
-    }
+        piece.text.slice(0, from) + piece.text.slice(from, to).replace(characters, "\0") + piece.text.slice(to)
+  }
+
+  /** Takes positions in the file. */
+  #placesOf(start: number, end: number) {
+    return this._pieces
+      .map((piece) => {
+        const indexOf = (position: number) =>
+          Math.min(piece.text.length, Math.max(0, (position - piece.startFilePos) / piece.bpc))
+        return { piece, from: indexOf(start), to: indexOf(end) }
+      })
+      .filter(({ from, to }) => from < to)
   }
 
   override buildDocument() {
@@ -87,9 +113,27 @@ class Extractor extends WordOleExtractor {
       .replaceAll("\x1e", "-")
       .replaceAll("\x1f", "\0")
       .replace(FORMULA, (field, code) => START + code.padEnd(field.length - 2) + END)
-    let at = 0
-    for (const piece of this._pieces) piece.text = text.slice(at, (at += piece.text.length))
+    const marked = this.#markCrossedOut(text)
+    this._pieces = [{ text: marked, startCp: 0, endCp: marked.length, startFilePos: 0, bpc: 2 }]
     return super.buildDocument()
+  }
+
+  #markCrossedOut(text: string) {
+    if (this.#crossedOut.length === 0) return text
+    const characters = text.split("")
+    for (const { start, end } of this.#crossedOut)
+      for (const { 0: passage, index } of text.slice(start, end).matchAll(PLAIN_TEXT)) {
+        if (passage.trim() === "") continue
+        characters[start + index] = CROSSED_OUT + characters[start + index]
+        characters[start + index + passage.length - 1] += CROSSED_OUT
+      }
+    let at = 0
+    for (const part of PARTS) {
+      const length = this._boundaries[part] ?? 0
+      this._boundaries[part] = characters.slice(at, at + length).join("").length
+      at += length
+    }
+    return characters.join("")
   }
 
   override documentStream = async (_: unknown, name: string) => this.#stream(name)

@@ -16,8 +16,10 @@ declare module "word-extractor/lib/word-ole-extractor.js" {
   }
 
   export default class WordOleExtractor {
-    /** The text in the order of the file. */
-    _pieces: { text: string; startFilePos: number; bpc: 1 | 2 }[]
+    /** The text in the order of the file. Its characters are counted over all pieces. */
+    _pieces: { text: string; startCp: number; endCp: number; startFilePos: number; bpc: 1 | 2 }[]
+    /** How many characters each part of the document has. */
+    _boundaries: Record<string, number>
     /** Erases what was deleted while changes were tracked. */
     writeCharacterProperties(file: Uint8Array, table: Uint8Array): void
     /** Called when all of the file has been read. */

@@ -3,6 +3,7 @@
 
 import {
   type CellObject,
+  CFB,
   parse_xlscfb,
   parse_zip,
   type ParsingOptions,
@@ -11,7 +12,7 @@ import {
   type WorkBook,
   write
 } from "@e965/xlsx"
-import { type CFB$Container, read as openContainer } from "cfb"
+import type { CFB$Container } from "cfb"
 import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
 import { markCrossedOut } from "#common/office/crossed-out-cells.ts"
 import { isOleContainer, isZip } from "#common/office/signature.ts"
@@ -42,7 +43,7 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
   if (old) set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
   try {
     const options = { cellNF: true, cellStyles: true, sheetStubs: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
-    const file = old ?? (isZip(source) ? openContainer(source, { type: "buffer" }) : undefined)
+    const file = old ?? (isZip(source) ? (CFB.read(source, { type: "buffer" }) as CFB$Container) : undefined)
     const hasMarks = file !== undefined && markCrossedOut(file)
     const parse = old ? parse_xlscfb : parse_zip
     const workbook = limitCells(file ? parse(file, options) : read(source, { type: "array", ...options }))

@@ -1,6 +1,7 @@
 // Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
 // presentations, and spreadsheets.
 
+import { writeCrossedOut } from "#common/document/crossed-out.ts"
 import { DocumentFailure, type DocumentFlaw, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
@@ -65,7 +66,8 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
 /** The old format doesn't tell where the notes and comments belong. */
 async function oldDocumentText(bytes: Uint8Array, withRemarks: boolean) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldDocument(bytes)
-  if (!withRemarks) return [body, textBoxes, footnotes, endnotes, comments].join("\n")
+  if (!withRemarks) return writeCrossedOut([body, textBoxes, footnotes, endnotes, comments].join("\n"))
   const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })
-  return [body, ...more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))].join("\n")
+  const parts = more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))
+  return writeCrossedOut([body, ...parts].join("\n"))
 }

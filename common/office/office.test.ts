@@ -1,5 +1,6 @@
 import { utils, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
+import { documentText } from "#common/document/office.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
@@ -43,10 +44,9 @@ test("only deletions and hidden text of a document are left out, not what has a 
 test("crossed-out text of a document is marked, and its notes stay complete", async () => {
   const formats = { "旧值 12\r第二\x13 PAGE ": [0x37, 0x08, 1], 再删: [0x53, 0x2a, 1], 不删: [0x37, 0x08, 0] }
   const body = "样本旧值 12\r第二\x13 PAGE \x147\x15，再删不删\r"
-  expect(await readOldDocument(docOf({ body, comments: "导师：重写\r", formats }))).toMatchObject({
-    body: "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删\n",
-    comments: "导师：重写"
-  })
+  expect(await documentText(docOf({ body, comments: "导师：重写\r", formats }), true)).toBe(
+    "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删\n\n[Comments]\n导师：重写"
+  )
 })
 
 test("slides are read in order, in the version that was saved last", () => {

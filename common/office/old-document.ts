@@ -1,12 +1,13 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
-import { CROSSED_OUT, writeCrossedOut } from "#common/document/crossed-out.ts"
+import { CROSSED_OUT } from "#common/document/crossed-out.ts"
 import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { formattedRanges, isOn } from "#common/office/old-format.ts"
 
+/** `CROSSED_OUT` stands around crossed-out text. */
 interface OldDocument {
   /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
   body: string
@@ -45,23 +46,21 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   try {
     const document = await new Extractor(stream).extractWordDocument(undefined, text)
     return {
-      body: finishText(document.getBody(AS_WRITTEN)),
-      textBoxes: finishText(document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false })),
-      footnotes: finishText(document.getFootnotes(AS_WRITTEN)),
-      endnotes: finishText(document.getEndnotes(AS_WRITTEN)),
-      comments: finishText(document.getAnnotations(AS_WRITTEN))
+      body: withFormulas(document.getBody(AS_WRITTEN)),
+      textBoxes: withFormulas(document.getTextboxes({ ...AS_WRITTEN, includeHeadersAndFooters: false })),
+      footnotes: withFormulas(document.getFootnotes(AS_WRITTEN)),
+      endnotes: withFormulas(document.getEndnotes(AS_WRITTEN)),
+      comments: document.getAnnotations(AS_WRITTEN)
     }
   } catch (error) {
     throw new Error("legacy", { cause: error })
   }
 }
 
-const finishText = (text: string) =>
-  writeCrossedOut(
-    text.replace(
-      /\ue013([^\ue015]*)\ue015/g,
-      (_, code: string) => readFormulaField(code.replaceAll(CROSSED_OUT, "")) ?? UNREADABLE_FORMULA
-    )
+const withFormulas = (text: string) =>
+  text.replace(
+    /\ue013([^\ue015]*)\ue015/g,
+    (_, code: string) => readFormulaField(code.replaceAll(CROSSED_OUT, "")) ?? UNREADABLE_FORMULA
   )
 
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */

@@ -146,6 +146,27 @@ describe("a prepared preview", () => {
     ])
   })
 
+  test("a Word document shows what was inserted, deleted and moved while changes were tracked", async () => {
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+    const changes = [
+      run("绿地"),
+      `<w:ins w:id="1">${run("显著")}</w:ins>`,
+      `<w:del w:id="2"><w:r><w:delText>大概</w:delText></w:r></w:del>`,
+      `<w:moveFromRangeStart w:id="3"/><w:moveFrom w:id="4">${run("原处")}</w:moveFrom>`,
+      `<w:moveTo w:id="5">${run("新处")}</w:moveTo>`
+    ]
+    const document = await zip({
+      "_rels/.rels": `<Relationships><Relationship Id="a" Target="word/document.xml" Type="${RELATIONS}/officeDocument"/></Relationships>`,
+      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p>${changes.join("")}</w:p></w:body></w:document>`
+    })
+    const { texts } = await frameOf("稿.docx", document)
+    expect([texts("p"), texts("ins"), texts("del")]).toEqual([
+      ["绿地显著大概原处新处"],
+      ["显著", "新处"],
+      ["大概", "原处"]
+    ])
+  })
+
   test("a Word document has the same line spacing as in Word", async () => {
     const spacing = `<w:pPr><w:spacing w:line="360" w:lineRule="auto"/></w:pPr>`
     const lineHeight = async (text: string) => {

@@ -50,6 +50,7 @@ export const icons = {
   equal: lucide.Equal,
   expand: lucide.ChevronsUpDown,
   eye: lucide.Eye,
+  "eye-off": lucide.EyeOff,
   file: lucide.File,
   "file-check": lucide.FileCheck,
   "file-text": lucide.FileText,

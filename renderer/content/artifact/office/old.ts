@@ -1,5 +1,6 @@
 // Renders documents and slides from before 2007 as plain pages, of which only the text is read.
 
+import { splitCrossedOut } from "#common/document/crossed-out.ts"
 import { escapeHtml } from "#common/html.ts"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/content/artifact/worker/jobs.ts"
@@ -7,7 +8,7 @@ import { readOldOfficeFile } from "#renderer/content/artifact/worker/jobs.ts"
 export async function renderOldDocument(bytes: Uint8Array, signal: AbortSignal) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldOfficeFile("word", bytes, signal)
   const parts = [body, textBoxes, footnotes, endnotes].filter((text) => text.trim())
-  const notes = linesOf(comments).map((line) => `<p class="comment">${escapeHtml(line)}</p>`)
+  const notes = linesOf(comments).map((line) => `<p class="comment">${toMarkup(line)}</p>`)
   const styles = notes.length > 0 ? `<style>${commentStyles()}</style>` : ""
   return styles + [...parts.map(blocksOf), notes.join("")].filter(Boolean).join("<hr>")
 }
@@ -19,6 +20,11 @@ export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
   return markup.filter(Boolean).join("<hr>")
 }
 
+const toMarkup = (text: string) =>
+  splitCrossedOut(text)
+    .map((piece, index) => (index % 2 === 0 ? escapeHtml(piece) : `<s>${escapeHtml(piece)}</s>`))
+    .join("")
+
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim())
 
 /** Consecutive lines that end in a tab are the rows of a table. */
@@ -28,9 +34,9 @@ function blocksOf(text: string) {
       ? `<tr>${line
           .slice(0, -1)
           .split("\t")
-          .map((cell) => `<td>${escapeHtml(cell)}</td>`)
+          .map((cell) => `<td>${toMarkup(cell)}</td>`)
           .join("")}</tr>`
-      : `<p>${escapeHtml(line)}</p>`
+      : `<p>${toMarkup(line)}</p>`
   )
   return rows.join("").replace(/(?:<tr>.*?<\/tr>)+/g, "<table>$&</table>")
 }

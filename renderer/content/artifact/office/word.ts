@@ -13,6 +13,7 @@ const options = {
   useBase64URL: true,
   renderAltChunks: false,
   renderComments: true,
+  renderChanges: true,
   ignoreLastRenderedPageBreak: false
 }
 

@@ -1,4 +1,5 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import { splitCrossedOut } from "#common/document/crossed-out.ts"
 import {
   cellKey,
   columnName,
@@ -11,6 +12,7 @@ import {
 } from "#renderer/content/artifact/sheet/sheet.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createElementSize } from "#renderer/kit/element-size.ts"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./sheet-view.css"
@@ -45,6 +47,8 @@ export function SheetsView(props: { sheets: Sheet[]; scale: number }) {
                 size="compact"
                 variant={each() === sheet() ? "outline" : "ghost-muted"}
                 aria-pressed={each() === sheet()}
+                icon={each().hidden?.sheet ? "eye-off" : undefined}
+                title={each().hidden?.sheet ? t("quorvel.artifact.hidden") : undefined}
                 label={each().name}
                 onClick={() => choose(each().name)}
               />
@@ -84,7 +88,12 @@ function Grid(props: { sheet: Sheet; scale: number }) {
             <tr>
               <th style={{ width: `${NUMBER_COLUMN_EM}em` }} />
               <Index each={widths()}>
-                {(width, column) => <th style={{ width: `${width()}em` }}>{columnName(column)}</th>}
+                {(width, column) => (
+                  <th style={{ width: `${width()}em` }}>
+                    {columnName(column)}
+                    <HiddenSign when={props.sheet.hidden?.columns.has(column)} />
+                  </th>
+                )}
               </Index>
             </tr>
           </thead>
@@ -93,7 +102,10 @@ function Grid(props: { sheet: Sheet; scale: number }) {
             <For each={indexes()}>
               {(row) => (
                 <tr aria-rowindex={row + 2}>
-                  <th scope="row">{row + 1}</th>
+                  <th scope="row">
+                    {row + 1}
+                    <HiddenSign when={props.sheet.hidden?.rows.has(row)} />
+                  </th>
                   <Show when={!isTitle(textsOf(row))} fallback={<Cell text={textsOf(row)[0]} span={widths().length} />}>
                     <Index each={widths()}>
                       {(_, column) => (
@@ -113,8 +125,27 @@ function Grid(props: { sheet: Sheet; scale: number }) {
   )
 }
 
-const Cell = (props: { text: string | undefined; span?: number | undefined }) => (
-  <td title={props.text} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
-    {props.text}
-  </td>
-)
+function HiddenSign(props: { when: boolean | undefined }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.when}>
+      <span
+        data-slot="hidden"
+        role="img"
+        aria-label={t("quorvel.artifact.hidden")}
+        title={t("quorvel.artifact.hidden")}
+      >
+        <Icon name="eye-off" size="small" />
+      </span>
+    </Show>
+  )
+}
+
+function Cell(props: { text: string | undefined; span?: number | undefined }) {
+  const pieces = () => splitCrossedOut(props.text ?? "")
+  return (
+    <td title={pieces().join("")} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
+      <For each={pieces()}>{(piece, index) => (index() % 2 === 0 ? piece : <s>{piece}</s>)}</For>
+    </td>
+  )
+}

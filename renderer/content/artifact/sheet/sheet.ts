@@ -1,3 +1,5 @@
+import { splitCrossedOut } from "#common/document/crossed-out.ts"
+
 export const MAX_ROWS = 10_000
 export const MAX_COLUMNS = 100
 
@@ -8,6 +10,8 @@ export interface Sheet {
   cut: boolean
   /** How many columns a merged cell spans, by `cellKey`. Those that it covers span none. */
   spans?: ReadonlyMap<string, number>
+  /** What the file hides in a spreadsheet program. It is shown here all the same. */
+  hidden?: { sheet: boolean; rows: ReadonlySet<number>; columns: ReadonlySet<number> }
 }
 
 export const cellKey = (row: number, column: number) => `${row}:${column}`
@@ -32,7 +36,8 @@ export const columnName = (index: number): string =>
 export const isTitle = ([first = "", ...others]: readonly string[]) =>
   first !== "" && !isNumericText(first) && !others.some(Boolean)
 
-export const isNumericText = (text: string) => /^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(text)
+/** The number can be crossed out. */
+export const isNumericText = (text: string) => /^\u{f0003}?[-+]?[\d,.]+(e[-+]?\d+|%)?\u{f0003}?$/iu.test(text)
 
 /** Returns widths in em, guessed from the first rows, as widths that follow the visible rows change while scrolling. */
 export function columnWidths({ rows, spans }: Sheet) {
@@ -48,7 +53,16 @@ export function columnWidths({ rows, spans }: Sheet) {
 }
 
 function columnWidth(rows: readonly string[][], column: number) {
-  const widest = Math.max(0, ...rows.map((row) => textWidth(row[column]?.slice(0, 40) ?? "")))
+  const widest = Math.max(
+    0,
+    ...rows.map((row) =>
+      textWidth(
+        splitCrossedOut(row[column] ?? "")
+          .join("")
+          .slice(0, 40)
+      )
+    )
+  )
   return Math.min(24, Math.max(5, widest + 2))
 }
 

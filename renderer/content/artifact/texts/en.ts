@@ -18,6 +18,7 @@ const texts = {
     "Of files in the old format only text and tables are shown. See pictures and layout in an office program.",
   "quorvel.artifact.mediaHint": "If it doesn’t play, open it in another player",
   "quorvel.artifact.sheets": "Sheets",
+  "quorvel.artifact.hidden": "Hidden in the file",
   "quorvel.artifact.emptySheet": "This sheet is empty",
   "quorvel.artifact.sheetCut": "Only the first {{rows}} rows and {{columns}} columns are shown"
 } as const

@@ -19,6 +19,7 @@ export default {
   "quorvel.artifact.textOnlyHint": "旧格式文件只显示文字和表格，图片和版式请用 Office 或 WPS 查看",
   "quorvel.artifact.mediaHint": "如果无法播放，请用其他播放器打开",
   "quorvel.artifact.sheets": "工作表",
+  "quorvel.artifact.hidden": "在文件中已隐藏",
   "quorvel.artifact.emptySheet": "这张工作表是空的",
   "quorvel.artifact.sheetCut": "仅显示前 {{rows}} 行、前 {{columns}} 列"
 } satisfies Translation<typeof en>

@@ -19,6 +19,7 @@ export default {
   "quorvel.artifact.textOnlyHint": "舊格式檔案只顯示文字和表格，圖片和版面請用 Office 或 WPS 查看",
   "quorvel.artifact.mediaHint": "如果無法播放，請用其他播放器開啟",
   "quorvel.artifact.sheets": "工作表",
+  "quorvel.artifact.hidden": "在檔案中已隱藏",
   "quorvel.artifact.emptySheet": "這張工作表是空的",
   "quorvel.artifact.sheetCut": "僅顯示前 {{rows}} 列、前 {{columns}} 欄"
 } satisfies Translation<typeof en>

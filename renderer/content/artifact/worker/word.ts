@@ -24,5 +24,8 @@ const withWholeText = (xml: string) =>
     const base = ruby.slice(Math.max(0, ruby.indexOf("<w:rubyBase>")))
     return base.match(/<w:t(\s[^<>]*)?>[^<]*<\/w:t>/g)?.join("")
   })
-    // These wrap the numbers of figures, text moved while changes were tracked, and filled-in form fields.
-    .replace(/<\/?w:(fldSimple|moveTo|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
+    // These wrap the numbers of figures and filled-in form fields.
+    .replace(/<\/?w:(fldSimple|customXml|sdt|sdtContent)\b[^<>]*>/g, "")
+    // Text moved while changes were tracked.
+    .replace(/(<\/?w:)moveFrom(?=[\s/>])/g, "$1del")
+    .replace(/(<\/?w:)moveTo(?=[\s/>])/g, "$1ins")

@@ -21,13 +21,14 @@ serveWorkerJob(async (bytes: Uint8Array<ArrayBuffer>) => {
   const sheets = readSheets(bytes, shownText, MAX_ROWS + 1)
   return (await (isOld ? sheets.catch(throwOfficeError) : sheets))
     .filter(({ sheet }) => sheet && sheet["!type"] !== "chart")
-    .map(({ name, sheet, rows }): Sheet => ({
+    .map(({ name, isHidden, sheet, rows }): Sheet => ({
       name,
       rows: Array.from(rows.slice(0, MAX_ROWS), (cells = []) =>
         Array.from(cells.slice(0, MAX_COLUMNS), (text = "") => text.slice(0, MAX_CELL_LENGTH))
       ),
       cut: rows.length > MAX_ROWS || rows.some(({ length }) => length > MAX_COLUMNS),
-      spans: spansOf(sheet!)
+      spans: spansOf(sheet!),
+      hidden: { sheet: isHidden, rows: hiddenIndexes(sheet!["!rows"]), columns: hiddenIndexes(sheet!["!cols"]) }
     }))
 })
 
@@ -38,6 +39,9 @@ function shownText(cell: CellObject, settings: CellSettings) {
     toShiftedDigits(digit ?? digits, sign === "^")
   )
 }
+
+const hiddenIndexes = (items: readonly ({ hidden?: boolean } | undefined)[] = []) =>
+  new Set(items.flatMap((item, index) => (item?.hidden ? [index] : [])))
 
 function spansOf({ "!merges": merges = [] }: WorkSheet) {
   const spans = new Map<string, number>()

@@ -51,12 +51,20 @@ function formatsOf(body: string, start: number, formats: Record<string, readonly
   return page
 }
 
-/** Each slide is a list of texts, the first being the title. The last slide is edited in a second save. */
-export function pptOf(slides: readonly (readonly string[])[]) {
-  const texts = (slide: readonly string[]) =>
-    slide.map((text, index) => joined(record(0x0f9f, u32(index === 0 ? 0 : 1)), record(0x0fa0, utf16(text))))
-  const slide = (shown: readonly string[]) => record(0x03ee, record(0x040c, ...texts(shown), PARENT), PARENT)
+/**
+ * Each slide is a list of texts, the first being the title. A number stands for a text of the first slide's outline. The
+ * last slide is edited in a second save.
+ */
+export function pptOf(slides: readonly (readonly (string | number)[])[], outline: readonly string[] = []) {
+  const textRecords = (text: string, kind: number) =>
+    joined(record(0x0f9f, u32(kind)), ...(text ? [record(0x0fa0, utf16(text))] : []))
+  const texts = (slide: readonly (string | number)[]) =>
+    slide.map((text, index) =>
+      typeof text === "number" ? record(0x0f9e, u32(text)) : textRecords(text, index === 0 ? 0 : 1)
+    )
+  const slide = (shown: readonly (string | number)[]) => record(0x03ee, record(0x040c, ...texts(shown), PARENT), PARENT)
   const places = slides.map((_, index) => record(0x03f3, u32(index + 2, 0, 0, 0, 0)))
+  places.splice(1, 0, ...outline.map((text, index) => textRecords(text, index === 0 ? 0 : 1)))
   const document = record(0x03e8, record(0x0ff0, ...places, PARENT), PARENT)
 
   let file: Uint8Array = new Uint8Array()

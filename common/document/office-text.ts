@@ -13,6 +13,9 @@ import { child, children, isOn, type TextOverride, type XmlElement } from "#comm
 const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr", "rPh", "rt"])
 const CELLS = new Set(["tc", "sdt", "customXml"])
 const BREAKS: Record<string, string> = { tab: "\t", ptab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
+/** Programs write the characters of symbol fonts as private ones, or as the letters that are in their places. */
+const SIGNS = /[\u{f020}-\u{f0ff}]/gu
+const SIGNS_AND_LETTERS = /[!-\u{ff}\u{f020}-\u{f0ff}]/gu
 /** The elements whose characters can be raised. The others are marks, such as those of footnotes. */
 const CHARACTERS = new Set(["t", "delText", "sym", "noBreakHyphen"])
 /** Stand before each raised or lowered character until the paragraph is complete, because Word splits words into runs. */
@@ -63,12 +66,14 @@ function runText(run: XmlElement, overrideText: TextOverride) {
   const properties = child(run, "rPr")
   if (isOn(properties, "vanish")) return ""
   const shift = shiftOf(properties)
-  const font = fontOf(properties)
+  const letterFont = symbolFont(child(properties, "rFonts")?.attributes["ascii"] ?? typefaceOf(properties, "latin"))
+  // Slides can name a font that is only for signs, also in a run of ordinary letters.
+  const font = letterFont ?? symbolFont(typefaceOf(properties, "sym"))
   const text = run.children
     .map((each) => {
       const text = textIn(each, overrideText)
       if (!CHARACTERS.has(each.name)) return text
-      const readable = text.replace(font ? /[!-\u{ff}\u{f020}-\u{f0ff}]/gu : /[\u{f020}-\u{f0ff}]/gu, (character) =>
+      const readable = text.replace(letterFont ? SIGNS_AND_LETTERS : SIGNS, (character) =>
         fromSymbolFont(character.codePointAt(0)!, font)
       )
       return shift ? readable.replace(/./gsu, `${shift}$&`) : readable
@@ -95,11 +100,10 @@ export const writeShifts = (text: string) =>
     .replace(/(?:\u{f0001}.)+(?=(\d?))/gsu, (marked, next) => closeMark(raise(marked.replaceAll(RAISED, "")), next))
     .replace(/(?:\u{f0002}.)+(?=(\d?))/gsu, (marked, next) => closeMark(lower(marked.replaceAll(LOWERED, "")), next))
 
-/** Returns the run's font if its characters are symbols in place of letters. */
-function fontOf(properties: XmlElement | undefined) {
-  const font = child(properties, "rFonts")?.attributes["ascii"] ?? child(properties, "sym")?.attributes["typeface"]
-  return font !== undefined && /^(Symbol|Wingdings( [23])?|Webdings)$/i.test(font) ? font : undefined
-}
+const typefaceOf = (properties: XmlElement | undefined, name: string) => child(properties, name)?.attributes["typeface"]
+
+/** Returns the font if its characters are symbols in place of letters. */
+const symbolFont = (font = "") => (/^(Symbol|Wingdings( [23])?|Webdings)$/i.test(font) ? font : undefined)
 
 /** Puts a table row on one line, so that a number and its label stay in the same passage. */
 function rowText(row: XmlElement, overrideText: TextOverride) {

@@ -47,13 +47,16 @@ test("a slide is read with its table, the numbers of its chart, its diagrams and
   ])
 })
 
-test("crossed-out text on a slide is marked", async () => {
+test("on a slide, crossed-out text is marked, and only signs and letters of a symbol font are symbols", async () => {
   const run = (text: string, strike: string) => `<a:r><a:rPr strike="${strike}"/><a:t>${text}</a:t></a:r>`
+  const symbols = (text: string, fonts: string) => `<a:r><a:rPr>${fonts}</a:rPr><a:t>${text}</a:t></a:r>`
   const file = await zipOf({
     "_rels/.rels": `<Relationships><Relationship Id="1" Type="r/officeDocument" Target="p.xml"/></Relationships>`,
     "p.xml": "<p:presentation/>",
     "_rels/p.xml.rels": `<Relationships><Relationship Id="1" Type="r/slide" Target="slide.xml"/></Relationships>`,
-    "slide.xml": `<p:sld><p:sp><p:txBody><a:p>${run("样本 12", "sngStrike")}${run("样本 11", "noStrike")}</a:p></p:txBody></p:sp></p:sld>`
+    "slide.xml": `<p:sld><p:sp><p:txBody><a:p>${run("样本 12", "sngStrike")}${run("样本 11", "noStrike")}${symbols(" m\uf06d", '<a:sym typeface="Symbol"/>')}${symbols("m", '<a:latin typeface="Symbol"/>')}</a:p></p:txBody></p:sp></p:sld>`
   })
-  expect((await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })).join("")).toContain("~~样本 12~~样本 11")
+  expect((await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })).join("")).toContain(
+    "~~样本 12~~样本 11 mμμ"
+  )
 })

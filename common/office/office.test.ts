@@ -56,6 +56,13 @@ test("slides are read in order, in the version that was saved last", () => {
   ])
 })
 
+test("an empty title of a slide counts in the outline, from which the other texts are taken", () => {
+  expect(readOldSlides(pptOf([[0, 1, "手写"], ["结果"]], ["", "样本 126"]))).toEqual([
+    { title: "", texts: ["样本 126", "手写"] },
+    { title: "结果", texts: [] }
+  ])
+})
+
 test.for([
   ["Excel 97", xlsOf([["姓名", 92.5]], "biff8")],
   ["Excel 95", excel95()],

@@ -56,7 +56,7 @@ function slidesIn(file: DataView, user: DataView) {
     if (entry.type !== TYPES.slidePlace) continue
     const next = entries.findIndex(({ type }, at) => at > index && type === TYPES.slidePlace)
     const outline = textsOf(file, entries.slice(index + 1, next < 0 ? undefined : next), [])
-    const texts = textsOf(file, [recordAt(file.getUint32(entry.start, true))], outline)
+    const texts = textsOf(file, [recordAt(file.getUint32(entry.start, true))], outline).filter(({ text }) => text)
     const title = texts.find(({ isTitle }) => isTitle)
     slides.push({ title: title?.text ?? "", texts: texts.filter((each) => each !== title).map(({ text }) => text) })
   }
@@ -84,15 +84,18 @@ function directoryOf(file: DataView, newestEdit: number) {
 /** A placeholder refers to a text of the outline by its number, instead of containing a text. */
 function textsOf(file: DataView, records: readonly Record[], outline: readonly Text[]): Text[] {
   const texts: Text[] = []
-  let isTitle = false
+  let current: Text | undefined
   for (const record of records) {
     const { type, start, end } = record
-    if (type === TYPES.textKind) isTitle = TITLE_KINDS.has(file.getUint32(start, true))
-    else if (type === TYPES.outlineText) texts.push(...[outline[file.getUint32(start, true)] ?? []].flat())
-    else if (type === TYPES.characters || type === TYPES.bytes) {
+    if (type === TYPES.textKind) {
+      // The characters follow. An empty text has none, but counts in the outline.
+      current = { isTitle: TITLE_KINDS.has(file.getUint32(start, true)), text: "" }
+      texts.push(current)
+    } else if (type === TYPES.outlineText) texts.push(...[outline[file.getUint32(start, true)] ?? []].flat())
+    else if (current && (type === TYPES.characters || type === TYPES.bytes)) {
       const encoding = type === TYPES.characters ? "utf-16le" : "latin1"
       const text = new TextDecoder(encoding).decode(new Uint8Array(file.buffer, file.byteOffset + start, end - start))
-      texts.push({ isTitle, text: text.replace(/[\r\v]/g, "\n").trim() })
+      current.text = text.replace(/[\r\v]/g, "\n").trim()
     } else if (isParent(file, record)) texts.push(...textsOf(file, childrenOf(file, record), outline))
   }
   return texts

@@ -167,6 +167,20 @@ describe("a prepared preview", () => {
     ])
   })
 
+  test("a Word document whose styles are based on each other is shown", async () => {
+    const related = (type: string, target: string) =>
+      `<Relationships><Relationship Id="a" Type="${RELATIONS}/${type}" Target="${target}"/></Relationships>`
+    const style = (id: string, parent: string) =>
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:basedOn w:val="${parent}"/></w:style>`
+    const document = await zip({
+      "_rels/.rels": related("officeDocument", "word/document.xml"),
+      "word/_rels/document.xml.rels": related("styles", "styles.xml"),
+      "word/styles.xml": `<w:styles xmlns:w="w">${style("1", "2")}${style("2", "1")}<w:style w:type="paragraph"/></w:styles>`,
+      "word/document.xml": `<w:document xmlns:w="w"><w:body><w:p><w:pPr><w:pStyle w:val="1"/></w:pPr><w:r><w:t>正文</w:t></w:r></w:p></w:body></w:document>`
+    })
+    expect((await frameOf("稿.docx", document)).texts("p")).toEqual(["正文"])
+  })
+
   test("a Word document has the same line spacing as in Word", async () => {
     const spacing = `<w:pPr><w:spacing w:line="360" w:lineRule="auto"/></w:pPr>`
     const lineHeight = async (text: string) => {
@@ -643,6 +657,24 @@ describe("the pane", () => {
     container.querySelector('[data-slot="grid"]')?.scrollTo(0, 1e6)
     await expect.element(page.getByText("样本5000")).toBeInViewport()
     expect(container.querySelectorAll("tr").length).toBeLessThan(50)
+  })
+
+  test("a workbook shows what is crossed out in it, and marks hidden sheets, rows and columns", async () => {
+    const run = (text: string, format = "") => `<r><rPr>${format}</rPr><t>${text}</t></r>`
+    const link = `<Relationship Id="a" Type="${RELATIONS}/worksheet" Target="worksheets/a.xml"/>`
+    const workbook = await workbookOf({
+      "xl/styles.xml": `<styleSheet><fonts><font/><font><strike/></font></fonts><cellXfs><xf fontId="0"/><xf fontId="1"/></cellXfs></styleSheet>`,
+      "xl/workbook.xml": `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONS}"><sheets><sheet name="原始" state="hidden" r:id="a"/><sheet name="汇总" r:id="a"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships>${link}</Relationships>`,
+      "xl/worksheets/a.xml": `<worksheet><cols><col min="2" max="2" hidden="1"/></cols><sheetData><row r="1" hidden="1"><c r="A1" s="1"><v>12</v></c><c r="B1" t="inlineStr"><is>${run("n = ")}${run("7", "<strike/>")}${run(" 9")}</is></c></row></sheetData></worksheet>`
+    })
+    const { container } = await open("数据.xlsx", workbook)
+    await expect.element(page.getByRole("cell", { name: "n = 7 9" })).toBeVisible()
+    expect(Array.from(container.querySelectorAll("td s"), (node) => node.textContent)).toEqual(["12", "7"])
+    const hidden = container.querySelectorAll("th:has([data-slot='hidden'])")
+    expect(Array.from(hidden, (node) => node.textContent)).toEqual(["B", "1"])
+    await expect.element(button("原始")).toHaveAttribute("title", "在文件中已隐藏")
+    await expect.element(button("汇总")).not.toHaveAttribute("title")
   })
 
   test("a workbook or PDF that a script writes again keeps its sheet and scroll position", async () => {

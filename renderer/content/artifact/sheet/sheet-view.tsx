@@ -145,7 +145,15 @@ function Cell(props: { text: string | undefined; span?: number | undefined }) {
   const pieces = () => splitCrossedOut(props.text ?? "")
   return (
     <td title={pieces().join("")} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
-      <For each={pieces()}>{(piece, index) => (index() % 2 === 0 ? piece : <s>{piece}</s>)}</For>
+      <Show when={pieces().length > 1} fallback={props.text}>
+        <Index each={pieces()}>
+          {(piece, index) => (
+            <Show when={index % 2 === 1} fallback={piece()}>
+              <s>{piece()}</s>
+            </Show>
+          )}
+        </Index>
+      </Show>
     </td>
   )
 }

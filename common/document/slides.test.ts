@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { readSlides } from "#common/document/slides.ts"
 import { zipOf } from "#test/zip.ts"
 
-test("a slide is read with its table, the numbers of its chart, its diagrams and the speaker's notes", async () => {
+test("a hidden slide is read with its table, the numbers of its chart, its diagrams and the speaker's notes", async () => {
   const relationships = (...types: string[]) =>
     `<Relationships>${types.map((type) => `<Relationship Id="${type}" Type="r/${type}" Target="${type}.xml"/>`).join("")}</Relationships>`
   const paragraph = (content: string) => `<a:p>${content}</a:p>`
@@ -16,6 +16,7 @@ test("a slide is read with its table, the numbers of its chart, its diagrams and
     `<c:${kind}Ref><c:f/><c:${kind}Cache><c:formatCode>${format}</c:formatCode>${values
       .map((value, index) => (value === undefined ? "" : `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`))
       .join("")}</c:${kind}Cache></c:${kind}Ref>`
+  const title = (text: string) => `<c:title><c:tx>${text}</c:tx></c:title>`
   const series = (name: string, values: (string | undefined)[], format?: string) =>
     `<c:ser><c:tx>${points("str", [name])}</c:tx><c:cat>${points("str", ["一月", "二月", "三月"])}</c:cat><c:val>${points("num", values, format)}</c:val></c:ser>`
   const point = (text: string, type = "") => `<dgm:pt ${type}><dgm:t>${paragraph(run(text))}</dgm:t></dgm:pt>`
@@ -24,8 +25,8 @@ test("a slide is read with its table, the numbers of its chart, its diagrams and
     "officeDocument.xml": "<p:presentation/>",
     "_rels/officeDocument.xml.rels": relationships("slide"),
     "_rels/slide.xml.rels": relationships("chart", "flow", "flowDrawing", "team", "notesSlide"),
-    "slide.xml": `<p:sld>${shape("title", run("结果"))}<a:tbl>${row("西安", "", "2")}</a:tbl><c:chart r:id="chart"/><dgm:relIds r:dm="flow"/><dgm:relIds r:dm="team"/>${shape("sldNum", number("7"))}</p:sld>`,
-    "chart.xml": `<c:chartSpace><c:chart><c:title>${paragraph(run("均值"))}</c:title><c:plotArea><c:barChart>${series("甲", ["0.30000000000000004", undefined, "4.5"])}${series("乙", ["0.080299"], "0%")}</c:barChart></c:plotArea></c:chart></c:chartSpace>`,
+    "slide.xml": `<p:sld show="0">${shape("title", run("结果"))}<a:tbl>${row("西安", "", "2")}</a:tbl><c:chart r:id="chart"/><dgm:relIds r:dm="flow"/><dgm:relIds r:dm="team"/>${shape("sldNum", number("7"))}</p:sld>`,
+    "chart.xml": `<c:chartSpace><c:chart>${title(`<c:rich>${paragraph(run("均值"))}</c:rich>`)}<c:plotArea><c:valAx>${title(points("str", ["温度 (℃)"]))}</c:valAx><c:barChart>${series("甲", ["0.30000000000000004", undefined, "4.5"])}${series("乙", ["0.080299"], "0%")}</c:barChart></c:plotArea></c:chart></c:chartSpace>`,
     "flow.xml": `<dgm:dataModel><a:extLst><a:ext><dsp:dataModelExt relId="flowDrawing"/></a:ext></a:extLst></dgm:dataModel>`,
     "flowDrawing.xml": `<dsp:drawing>${paragraph(run("纳入 126"))}${paragraph("")}${paragraph(run("分析 98"))}</dsp:drawing>`,
     "team.xml": `<dgm:dataModel><dgm:ptLst>${point("组长")}${point("占位", 'type="pres"')}</dgm:ptLst></dgm:dataModel>`,
@@ -33,9 +34,11 @@ test("a slide is read with its table, the numbers of its chart, its diagrams and
   })
   const [text] = await readSlides(file, { limit: 1e6, tooLarge: "", damaged: "" })
   expect(text?.split("\n").filter(Boolean)).toEqual([
+    "[Hidden]",
     "结果",
     "西安\t\t2",
     "[Chart] 均值",
+    "Axes: 温度 (℃)",
     "\t一月\t二月\t三月",
     "甲\t0.3\t\t4.5",
     "乙\t8.0299%",

@@ -23,8 +23,11 @@ export async function readSlides(bytes: Uint8Array, budget: Budget) {
       const isSlideNumber = element.name === "fld" && element.attributes["type"] === "slidenum"
       return isSlideNumber ? "" : graphicText(element)
     }
+    const page = read(slide)
+    const isHidden = /^(0|false)$/.test(page?.attributes["show"] ?? "")
     const notes = notesIn(read(related.find(({ type }) => type === "notesSlide")?.path))
-    return [textIn(read(slide), overrideText), notes && `[Notes]\n${notes}`].join("\n")
+    const text = [textIn(page, overrideText), notes && `[Notes]\n${notes}`].join("\n")
+    return isHidden ? `[Hidden]\n${text}` : text
   }
 
   const order = children(child(presentation, "sldIdLst"), "sldId").map(({ attributes }) => attributes["id"])

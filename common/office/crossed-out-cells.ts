@@ -4,11 +4,14 @@
 import type { CellObject } from "@e965/xlsx"
 import { type CFB$Container, find } from "cfb"
 import { child, children, isOn, parseXml } from "#common/document/xml.ts"
+import { type Font, readRichTexts } from "#common/office/old-rich-text.ts"
 
-/** The types of the records in an .xls file that are read here. The last one ends the part that contains the styles. */
-const RECORDS = { font: 0x31, style: 0xe0, end: 0x0a }
+/** The types of the records in an .xls file that are read here. The last one ends the part before the sheets. */
+const RECORDS = { font: 0x31, style: 0xe0, texts: 0xfc, continuation: 0x3c, end: 0x0a }
 const HEADER_BYTES = 4
 const STRIKE = 8
+const TAGS = [undefined, "sup", "sub"] as const
+const PLAIN: Font = { isCrossedOut: false, tag: undefined }
 /** Styles from before Excel 97 are shorter. */
 const STYLE_BYTES = 20
 /** The byte whose upper six bits are the pattern of the fill. */
@@ -17,32 +20,50 @@ const SOLID = 1 << 2
 
 export const isCrossedOut = ({ s: fill }: CellObject) => fill?.patternType === "solid"
 
-/** Returns false if no font is crossed out. The fills are then still those of the file. */
-export function markCrossedOut(file: CFB$Container) {
+interface Formats {
+  /** If not, the fills are still those of the file. */
+  hasMarks: boolean
+  /** Texts of an .xls file that have formats within them. See `readRichTexts`. */
+  richTexts: ReadonlyMap<unknown, string>
+}
+
+export function markCrossedOut(file: CFB$Container): Formats {
   const records = find(file, "/Workbook")?.content
   if (records) return markRecords(records)
   const part = file.FileIndex[file.FullPaths.findIndex((path) => /\/styles\d*\.xml$/i.test(path))]
   const xml = new TextDecoder().decode(part && Uint8Array.from(part.content))
-  if (!part || !/<(\w+:)?strike\b/.test(xml)) return false
-  part.content = new TextEncoder().encode(markStyles(xml))
-  return true
+  const hasMarks = /<(\w+:)?strike\b/.test(xml)
+  if (part && hasMarks) part.content = new TextEncoder().encode(markStyles(xml))
+  return { hasMarks, richTexts: new Map() }
 }
 
-function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]) {
+function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]): Formats {
   const readUInt16 = (at: number) => (bytes[at] ?? 0) + (bytes[at + 1] ?? 0) * 256
-  const fonts: boolean[] = []
+  const fonts: Font[] = []
+  const texts: Uint8Array[] = []
+  let hasTexts = false
   for (let at = 0; at < bytes.length; at += HEADER_BYTES + readUInt16(at + 2)) {
     const type = readUInt16(at)
+    if (type === RECORDS.end) break
     const start = at + HEADER_BYTES
-    if (type === RECORDS.end) return fonts.includes(true)
-    if (type === RECORDS.font) fonts.push((readUInt16(start + 2) & STRIKE) !== 0)
-    // No font has the number 4.
-    if (fonts.length === 4) fonts.push(false)
-    if (type !== RECORDS.style || readUInt16(at + 2) !== STYLE_BYTES) continue
-    const pattern = fonts[readUInt16(start)] ? SOLID : 0
-    bytes[start + PATTERN_AT] = (bytes[start + PATTERN_AT]! & 3) | pattern
+    const size = readUInt16(at + 2)
+    if (type === RECORDS.font) {
+      // No font has the number 4.
+      if (fonts.length === 4) fonts.push(PLAIN)
+      fonts.push({ isCrossedOut: (readUInt16(start + 2) & STRIKE) !== 0, tag: TAGS[readUInt16(start + 8)] })
+    }
+    if (type === RECORDS.style && size === STYLE_BYTES) {
+      const pattern = fonts[readUInt16(start)]?.isCrossedOut ? SOLID : 0
+      bytes[start + PATTERN_AT] = (bytes[start + PATTERN_AT]! & 3) | pattern
+    }
+    if (type !== RECORDS.continuation) hasTexts = type === RECORDS.texts
+    if (hasTexts) texts.push(Uint8Array.from(bytes.slice(start, start + size)))
   }
-  return false
+  const hasFormats = fonts.some(({ isCrossedOut, tag }) => isCrossedOut || tag)
+  return {
+    hasMarks: fonts.some(({ isCrossedOut }) => isCrossedOut),
+    richTexts: hasFormats ? readRichTexts(texts, fonts) : new Map()
+  }
 }
 
 function markStyles(xml: string) {

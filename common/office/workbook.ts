@@ -19,9 +19,6 @@ import { isOleContainer, isZip } from "#common/office/signature.ts"
 
 /** What the package doesn't declare. The functions parse an opened file. */
 declare module "@e965/xlsx" {
-  interface WorkBook {
-    Strings?: { t: string; raw?: string }[]
-  }
   function parse_zip(file: CFB$Container, options: ParsingOptions): WorkBook
   function parse_xlscfb(file: CFB$Container, options: ParsingOptions): WorkBook
 }
@@ -44,16 +41,16 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
   try {
     const options = { cellNF: true, cellStyles: true, sheetStubs: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
     const file = old ?? (isZip(source) ? (CFB.read(source, { type: "buffer" }) as CFB$Container) : undefined)
-    const hasMarks = file !== undefined && markCrossedOut(file)
+    const { hasMarks = false, richTexts } = file ? markCrossedOut(file) : {}
     const parse = old ? parse_xlscfb : parse_zip
     const workbook = limitCells(file ? parse(file, options) : read(source, { type: "array", ...options }))
-    // The package doesn't tell the formats within a text of an .xls file, which can differ from that of the cell.
-    const richTexts = new Set<unknown>(old && hasMarks ? richTextsIn(workbook) : [])
     for (const { "!data": rows } of Object.values(workbook.Sheets))
       rows?.forEach((cells) =>
         cells.forEach((cell) => {
           nameDateFormat(cell)
-          if (cell.s && (!hasMarks || richTexts.has(cell.v))) cell.s = undefined
+          if (cell.s && !hasMarks) cell.s = undefined
+          const html = richTexts?.get(cell.v)
+          if (html) cell.h = html
         })
       )
     return workbook
@@ -62,9 +59,6 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
     throw isLocked ? new Error("password", { cause: error }) : error
   }
 }
-
-const richTextsIn = ({ Strings: strings = [] }: WorkBook) =>
-  strings.filter(({ raw }) => raw === undefined).map(({ t: text }) => text)
 
 function limitCells(workbook: WorkBook) {
   for (const { "!data": rows = [] } of Object.values(workbook.Sheets)) {

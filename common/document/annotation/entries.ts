@@ -91,8 +91,9 @@ function isPrinted({ text, rect }: Entry, items: readonly TextItem[]) {
 }
 
 function insertEntry(items: TextItem[], { text, rect }: Entry) {
-  const before = lastBefore(items, rect)
-  const behind = firstBehind(items, rect)
+  const beside = [...items.keys()].filter((index) => isBeside(items[index]!, rect))
+  const before = lastBefore(items, beside, rect)
+  const behind = firstBehind(items, beside, rect)
   const gapOf = (index: number) => (items[index] ? gapBetween(items[index], rect) : Infinity)
   const isBefore = before >= 0 && gapOf(before) <= gapOf(behind)
   const near = isBefore ? before : behind >= 0 ? behind : nearestAbove(items, rect)
@@ -115,24 +116,23 @@ function gapBetween(item: TextItem, rect: readonly number[]) {
   return Math.max(leftOf(item) - right, left - rightOf(item), 0)
 }
 
-/** Returns the index of the label, or of another entry on the line, after which an entry comes. */
-function lastBefore(items: readonly TextItem[], rect: readonly number[]) {
-  let last = -1
-  for (const [index, item] of items.entries()) {
-    const { left } = boxBeside(item, rect)
-    const isBefore = leftOf(item) < left + item.height * MAX_OVERLAP
-    const isNear = left - rightOf(item) < item.height * MAX_GAP
-    const isLast = last < 0 || leftOf(item) >= leftOf(items[last]!)
-    if (isBefore && isNear && isLast && isBeside(item, rect)) last = index
-  }
-  return last
+/** Returns the label, or another entry on the line, after which an entry comes. */
+function lastBefore(items: readonly TextItem[], beside: readonly number[], rect: readonly number[]) {
+  const before = beside.filter((index) => {
+    const item = items[index]!
+    const distance = boxBeside(item, rect).left - leftOf(item)
+    return distance > -item.height * MAX_OVERLAP && distance - item.width < item.height * MAX_GAP
+  })
+  return before.reduce((last, index) => (leftOf(items[index]!) >= leftOf(items[last]!) ? index : last), before[0] ?? -1)
 }
 
-const firstBehind = (items: readonly TextItem[], rect: readonly number[]) =>
-  items.findIndex((item) => {
+/** Returns the label of a check box. */
+const firstBehind = (items: readonly TextItem[], beside: readonly number[], rect: readonly number[]) =>
+  beside.find((index) => {
+    const item = items[index]!
     const gap = leftOf(item) - boxBeside(item, rect).right
-    return isBeside(item, rect) && gap > -item.height * MAX_OVERLAP && gap < item.height * MAX_GAP_BEHIND
-  })
+    return gap > -item.height * MAX_OVERLAP && gap < item.height * MAX_GAP_BEHIND
+  }) ?? -1
 
 function isBeside(item: TextItem, rect: readonly number[]) {
   const { bottom, top } = boxBeside(item, rect)

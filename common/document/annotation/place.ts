@@ -10,16 +10,18 @@ export interface Box {
 }
 
 /** Turns a rectangle of the page like the item, whose place is that of horizontal text also if it is printed sideways. */
-export function boxBeside({ transform }: TextItem, [x1, y1, x2, y2]: readonly number[]): Box {
-  const [a, b, c, d] = transform as [number, number, number, number]
-  const turns = a * d < b * c ? 0 : (Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4
-  const [left, bottom, right, top] = [
-    [x1, y1, x2, y2],
-    [y1, -x2!, y2, -x1!],
-    [-x2!, -y2!, -x1!, -y1!],
-    [-y2!, x1, -y1!, x2]
-  ][turns] as [number, number, number, number]
-  return { left, bottom, right, top }
+export function boxBeside({ transform }: TextItem, rect: readonly number[]): Box {
+  // By index, because taking an array apart is slow, and a large form compares hundreds of fields with all text.
+  const x1 = rect[0]!
+  const y1 = rect[1]!
+  const x2 = rect[2]!
+  const y2 = rect[3]!
+  const a: number = transform[0]
+  const b: number = transform[1]
+  const isMirrored = a * transform[3] < b * transform[2]
+  if (isMirrored || a > Math.abs(b)) return { left: x1, bottom: y1, right: x2, top: y2 }
+  if (-a > Math.abs(b)) return { left: -x2, bottom: -y2, right: -x1, top: -y1 }
+  return b > 0 ? { left: y1, bottom: -x2, right: y2, top: -x1 } : { left: -y2, bottom: x1, right: -y1, top: x2 }
 }
 
 export const isBlank = ({ str }: TextItem) => str.trim() === ""

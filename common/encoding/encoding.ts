@@ -16,8 +16,11 @@ export interface Guess {
 /** Decodes a text for reading only. Invalid bytes become U+FFFD. */
 export const decodeAnyEncoding = (bytes: Uint8Array) => new TextDecoder(guessEncoding(bytes)).decode(bytes)
 
-/** Takes a whole file or its beginning. */
-export const guessEncoding = (bytes: Uint8Array): Encoding => guess(bytes).encoding
+/** Takes a whole file or its beginning. `usual` is the result if it is as likely as another encoding. */
+export function guessEncoding(bytes: Uint8Array, usual?: Encoding): Encoding {
+  const { encoding, other } = guess(bytes)
+  return usual && usual === other ? usual : encoding
+}
 
 export function guess(bytes: Uint8Array): Guess {
   const sniffer = makeSniffer()

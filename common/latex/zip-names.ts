@@ -2,7 +2,7 @@
 // UTF-8, and neither declares it.
 
 import type { Entry } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { type Encoding, guess } from "#common/encoding/encoding.ts"
+import { type Encoding, guessEncoding } from "#common/encoding/encoding.ts"
 
 const UNIX_SYSTEMS = [3, 19]
 const UTF8_THREE_BYTES = 0xe0
@@ -29,8 +29,8 @@ const EAST_ASIAN: readonly Encoding[] = ["big5", "shift_jis", "euc-kr"]
 
 function guessWindowsEncoding(entries: readonly Entry[]) {
   const names = entries.flatMap(({ rawFilename }) => [...rawFilename, LINE_FEED])
-  const { encoding, isDoubtful } = guess(Uint8Array.from(names))
-  return !isDoubtful && EAST_ASIAN.includes(encoding) ? encoding : "gb18030"
+  const encoding = guessEncoding(Uint8Array.from(names), "gb18030")
+  return EAST_ASIAN.includes(encoding) ? encoding : "gb18030"
 }
 
 /** Whether the archive declares that the name is in Unicode, by its flag or its extra field. */

@@ -2,6 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { Effect } from "effect"
+import { guessEncoding } from "#common/encoding/encoding.ts"
 import { splitNames, unquoteGitPath } from "#server/project/git/name.ts"
 import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
@@ -142,10 +143,11 @@ const chunkStart = "diff --git "
 /** Decodes a chunk line by line: its header is UTF-8, and a change may convert a file from GB18030 to UTF-8. */
 function decodeChunk(chunk: Buffer) {
   if (isUtf8(chunk)) return chunk.toString()
-  const chinese = new TextDecoder("gb18030")
   const lines = chunk.toString("latin1").split("\n")
+  const oldLines = lines.filter((line) => !isUtf8(Buffer.from(line, "latin1")))
+  const oldDecoder = new TextDecoder(guessEncoding(Buffer.from(oldLines.join("\n"), "latin1"), "gb18030"))
   return lines
     .map((line) => Buffer.from(line, "latin1"))
-    .map((line) => (isUtf8(line) ? line.toString() : chinese.decode(line)))
+    .map((line) => (isUtf8(line) ? line.toString() : oldDecoder.decode(line)))
     .join("\n")
 }

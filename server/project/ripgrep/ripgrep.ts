@@ -3,6 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { isAbsolute, join, normalize, relative } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
+import { guessEncoding } from "#common/encoding/encoding.ts"
 import type { FileEntry, FileMatch, Submatch } from "#common/file.ts"
 import { isDevice } from "#server/project/endless-file.ts"
 import { toGb18030Pattern } from "#server/project/ripgrep/pattern.ts"
@@ -180,7 +181,8 @@ function readMatch(record: string): FileMatch | undefined {
 const readName = (bytes: string) => (/[\x80-\xFF]/.test(bytes) ? decoderOf(bytes)(bytes) : bytes)
 
 /** Decodes parts of a text in the encoding of the whole. */
-const decoderOf = (whole: string) =>
-  isUtf8(Buffer.from(whole, "latin1"))
-    ? (bytes: string) => Buffer.from(bytes, "latin1").toString()
-    : (bytes: string) => new TextDecoder("gb18030").decode(Buffer.from(bytes, "latin1"))
+function decoderOf(whole: string) {
+  const bytes = Buffer.from(whole, "latin1")
+  const decoder = new TextDecoder(isUtf8(bytes) ? "utf-8" : guessEncoding(bytes, "gb18030"), { ignoreBOM: true })
+  return (part: string) => decoder.decode(Buffer.from(part, "latin1"))
+}

@@ -31,7 +31,6 @@ export function usualOldEncoding(sources: readonly Uint8Array[]) {
 /** `usual` decides between two encodings that are equally likely. Returns the same file if it has bytes that don't fit. */
 export function toUtf8(file: NewFile, usual?: Encoding): NewFile {
   const bytes = file.content ?? Buffer.of()
-  const { encoding, other } = guess(bytes)
-  const text = new TextDecoder(usual && other === usual ? usual : encoding).decode(bytes)
+  const text = new TextDecoder(guessEncoding(bytes, usual)).decode(bytes)
   return /[\0\uFFFD]/.test(text) ? file : { ...file, content: Buffer.from(text) }
 }

@@ -72,7 +72,7 @@ export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Arr
     (character) => toText(toBytes(character, encoding), encoding) !== character
   )
   return new TextFileError({
-    message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missingCharacter)}. Nothing was written.`
+    message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missingCharacter)}. Nothing was written. Use another character, or ask the user whether to convert the file to UTF-8 with a command first.`
   })
 }
 

@@ -11,6 +11,7 @@ test.for<[string, string, number[], string | undefined]>([
   ["图.svg", "image/svg+xml", [0], "text/plain"],
   ["png", "", [0], undefined],
   ["empty", "", [], "text/plain"],
+  ["UTF-16.tex", "", [0xff, 0xfe, 0x60, 0x4f, 0x0a, 0x00], "text/plain"],
   ["some controls", "", withControls(30), "text/plain"],
   ["more controls", "", withControls(31), undefined],
   ["旧稿.DOC", "application/msword", [0], "application/msword"],

@@ -39,6 +39,7 @@ export async function toUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "
 
 async function looksLikeText(file: File) {
   const sample = new Uint8Array(await file.slice(0, SAMPLE_BYTES).arrayBuffer())
+  if (guessEncoding(sample).startsWith("utf-16")) return true
   const controls = sample.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
   return !sample.includes(0) && (sample.length === 0 || controls.length / sample.length <= MAX_CONTROL_SHARE)
 }

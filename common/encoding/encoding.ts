@@ -55,7 +55,7 @@ const MIN_LEAD = 8
 /** What a byte outside ASCII costs if the text makes no sense. In the common languages, it costs 4 to 7. */
 const MAX_BYTE_COST = 8.5
 /** What an encoding costs at most for being rare. */
-const MAX_START_COST = 20
+const MAX_START_COST = 22
 /** So many characters of two bytes may be valid UTF-8 by chance. */
 const MAX_CHANCE_CHARACTERS = 6
 

@@ -19,6 +19,7 @@ const WESTERN_MARKS = "°±²³·×µ–—‘’“”„…€£§©®½¼¾«
 
 const CYRILLIC = "оеаинтрслвпкдмуязыьйбчгжфхцюшщэъіїєёґ"
 const GREEK = "αοετινσρμηπκυςλίδγέήόάχωθφύώβξζψϊϋΐΰ"
+const HEBREW = "יוהלאמתשרבנדעקחםפטגכסצזןךףץ"
 const ARABIC = "اليمترةونفدعبسحقكصأطجخهإشذغضزىئظثءؤ،؟ًُِّ"
 const THAI = "า่อรมก้นเงดัลีตบยไแสิวขพทหจคปืะูชำ์ใถฟุ็โผณซึภญธษฉฐศ"
 const ACCENTS = {
@@ -82,7 +83,10 @@ export const languageCosts = {
   ]),
   "windows-1251": byAlphabet(8, CYRILLIC),
   "koi8-r": byAlphabet(14, CYRILLIC),
+  ibm866: byAlphabet(20, CYRILLIC),
+  "iso-8859-5": byAlphabet(22, CYRILLIC),
   "windows-1253": byAlphabet(12, GREEK),
+  "windows-1255": byAlphabet(18, HEBREW),
   "windows-1256": byAlphabet(14, ARABIC),
   "windows-874": byAlphabet(14, THAI),
   "windows-1252": byAccents({
@@ -102,7 +106,7 @@ export const languageCosts = {
 
 /** For short texts that could be UTF-8 by chance, such as 目录 in GBK, which would be "Ŀ¼". */
 export const utf8Cost = byCharacter(0, () => {
-  const letters = Object.values({ ...ACCENTS, PINYIN, CYRILLIC, GREEK, ARABIC, WESTERN_MARKS }).join("")
+  const letters = Object.values({ ...ACCENTS, PINYIN, CYRILLIC, GREEK, HEBREW, ARABIC, WESTERN_MARKS }).join("")
   return [
     [charactersOf("utf-8", [0xc2, 0xdf], 0x80), 16],
     [letters + letters.toUpperCase(), 1]

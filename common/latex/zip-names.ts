@@ -24,13 +24,13 @@ export function decodeZipNames(entries: readonly Entry[]) {
   return entries.map((entry) => (isDeclaredUnicode(entry) ? entry.filename : decoder.decode(entry.rawFilename)))
 }
 
-/** In archives, western and Russian Windows write the encodings of DOS, which `guess` doesn't know. */
-const EAST_ASIAN: readonly Encoding[] = ["big5", "shift_jis", "euc-kr"]
+/** Western Windows writes the encodings of DOS, which `guessEncoding` doesn't know. */
+const WINDOWS_ENCODINGS: readonly Encoding[] = ["big5", "shift_jis", "euc-kr", "ibm866"]
 
 function guessWindowsEncoding(entries: readonly Entry[]) {
   const names = entries.flatMap(({ rawFilename }) => [...rawFilename, LINE_FEED])
   const encoding = guessEncoding(Uint8Array.from(names), "gb18030")
-  return EAST_ASIAN.includes(encoding) ? encoding : "gb18030"
+  return WINDOWS_ENCODINGS.includes(encoding) ? encoding : "gb18030"
 }
 
 /** Whether the archive declares that the name is in Unicode, by its flag or its extra field. */

@@ -71,6 +71,7 @@ describe("a text file", () => {
     ["euc-kr", "이름,성적\n김민수,92\n"],
     ["windows-1251", "Город,Население\nМосква,12\n"],
     ["koi8-r", "Город,Население\nМосква,12\n"],
+    ["ibm866", "Город,Население\nМосква,12\n"],
     ["windows-1253", "Έτος,Θερμοκρασία\n"],
     ["windows-1254", "Şehir,Nüfus\nİstanbul,15\nDoğu Anadolu,6\n"],
     ["windows-1250", "Miasto,Ludność\nŁódź,672\nGdańsk,470\n"],

@@ -173,7 +173,8 @@ texTest("an argument or a formula without its end is found where it begins, and 
 
 texTest("what BibTeX and pictures lack is reported beside the PDF, also after an edit elsewhere", async () => {
   const project = await texProject(await openLocal(), {
-    "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n",
+    // Damaged, so that it can't be converted where Ghostscript is installed either.
+    "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\nnoSuchOperator\n",
     "章/第 二 章.tex": "x"
   })
   const cases = [

@@ -65,6 +65,8 @@ async function runTool(build: Build, run: ToolRun): Promise<readonly LoggedError
 
   try {
     const errors = await reportedErrors(build, run)
+    // TeX would print half a picture, and not ask for it again.
+    if (program === programs.ghostscript && errors.length > 0) await folder.remove(output)
     folder.made.set(output, { inputDigest, errors })
     return errors
   } catch (error) {

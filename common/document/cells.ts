@@ -2,8 +2,8 @@
 
 import type { CellObject, WBProps, WorkSheet } from "@e965/xlsx"
 import type { exactNumber } from "#common/document/cell-number.ts"
-import { crossOut, joinCrossedOut } from "#common/document/crossed-out.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
+import { crossOut, joinCrossedOut } from "#common/document/text-marks.ts"
 import { isTrue } from "#common/document/xml.ts"
 import { isCrossedOut } from "#common/office/crossed-out-cells.ts"
 import { parseWorkbook } from "#common/office/workbook.ts"

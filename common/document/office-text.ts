@@ -1,9 +1,8 @@
 // Extracts the text from the XML of office files.
 
-import { crossOut, writeCrossedOut } from "#common/document/crossed-out.ts"
 import { formulaText, UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
-import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
+import { crossOut, LOWERED, RAISED, writeMarks } from "#common/document/text-marks.ts"
 import { child, children, isOn, type TextOverride, type XmlElement } from "#common/document/xml.ts"
 
 /**
@@ -18,8 +17,6 @@ const SIGNS = /[\u{f020}-\u{f0ff}]/gu
 const SIGNS_AND_LETTERS = /[!-\u{ff}\u{f020}-\u{f0ff}]/gu
 /** The elements whose characters can be raised. The others are marks, such as those of footnotes. */
 const CHARACTERS = new Set(["t", "delText", "sym", "noBreakHyphen"])
-/** Stand before each raised or lowered character until the paragraph is complete, because Word splits words into runs. */
-const [RAISED, LOWERED] = ["\u{f0001}", "\u{f0002}"]
 
 /** Reads tracked changes as if they were accepted. */
 const acceptChanges: TextOverride = ({ name }) => (name === "moveFrom" || name === "del" ? "" : undefined)
@@ -59,7 +56,7 @@ export function textIn(element: XmlElement | undefined, overrideText = acceptCha
 function innerText(element: XmlElement, overrideText: TextOverride) {
   if (element.name === "r") return runText(element, overrideText)
   const text = element.children.map((each) => textIn(each, overrideText)).join("")
-  return element.name === "p" || element.name === "si" ? writeShifts(text) : text
+  return element.name === "p" || element.name === "si" ? writeMarks(text) : text
 }
 
 function runText(run: XmlElement, overrideText: TextOverride) {
@@ -94,11 +91,6 @@ function shiftOf(properties: XmlElement | undefined) {
   if (align === "superscript" || baseline > 0) return RAISED
   return align === "subscript" || baseline < 0 ? LOWERED : undefined
 }
-
-export const writeShifts = (text: string) =>
-  writeCrossedOut(text)
-    .replace(/(?:\u{f0001}.)+(?=(\d?))/gsu, (marked, next) => closeMark(raise(marked.replaceAll(RAISED, "")), next))
-    .replace(/(?:\u{f0002}.)+(?=(\d?))/gsu, (marked, next) => closeMark(lower(marked.replaceAll(LOWERED, "")), next))
 
 const typefaceOf = (properties: XmlElement | undefined, name: string) => child(properties, name)?.attributes["typeface"]
 

@@ -1,12 +1,12 @@
 // Extracts the text of office files in new and old formats: documents with their tables, text boxes and notes,
 // presentations, and spreadsheets.
 
-import { writeCrossedOut } from "#common/document/crossed-out.ts"
 import { DocumentFailure, type DocumentFlaw, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { textWithRemarks } from "#common/document/remarks.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
 import { readSlides } from "#common/document/slides.ts"
+import { writeMarks } from "#common/document/text-marks.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
@@ -66,8 +66,8 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
 /** The old format doesn't tell where the notes and comments belong. */
 async function oldDocumentText(bytes: Uint8Array, withRemarks: boolean) {
   const { body, textBoxes, footnotes, endnotes, comments } = await readOldDocument(bytes)
-  if (!withRemarks) return writeCrossedOut([body, textBoxes, footnotes, endnotes, comments].join("\n"))
+  if (!withRemarks) return writeMarks([body, textBoxes, footnotes, endnotes, comments].join("\n"))
   const more = Object.entries({ "Text boxes": textBoxes, Footnotes: footnotes, Endnotes: endnotes, Comments: comments })
   const parts = more.flatMap(([title, text]) => (text.trim() === "" ? [] : [`[${title}]`, text.trim()]))
-  return writeCrossedOut([body, ...parts].join("\n"))
+  return writeMarks([body, ...parts].join("\n"))
 }

@@ -4,7 +4,7 @@ import { type CellObject, utils } from "@e965/xlsx"
 import { exactNumber } from "#common/document/cell-number.ts"
 import { type CellSettings, cellText, readSheets, type SheetCells } from "#common/document/cells.ts"
 import { writeComment } from "#common/document/comment.ts"
-import { writeCrossedOut } from "#common/document/crossed-out.ts"
+import { writeCrossedOut } from "#common/document/text-marks.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { throwOfficeError } from "#common/office/container.ts"
 

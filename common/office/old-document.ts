@@ -1,13 +1,13 @@
 // Reads the text of a .doc file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
-import { CROSSED_OUT } from "#common/document/crossed-out.ts"
 import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
+import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text-marks.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { formattedRanges, isOn } from "#common/office/old-format.ts"
 
-/** `CROSSED_OUT` stands around crossed-out text. */
+/** Contains marks for crossed-out, raised and lowered text. */
 interface OldDocument {
   /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
   body: string
@@ -22,6 +22,9 @@ const ENCRYPTED = 0x100
 const DELETED = 0x0800
 const HIDDEN = 0x083c
 const [CROSSED_OUT_ONCE, CROSSED_OUT_TWICE] = [0x0837, 0x2a53]
+/** Its value is 1 for raised characters, and 2 for lowered ones. */
+const SHIFT = 0x2a48
+const SHIFT_SIGNS = ["", RAISED, LOWERED]
 /** The parts of a document in the order of their text, as the package names them. */
 const PARTS = ["ccpText", "ccpFtn", "ccpHdd", "ccpAtn", "ccpEdn", "ccpTxbx", "ccpHdrTxbx"]
 /** Marks must not be torn apart by the ends of lines, cells and fields. */
@@ -60,14 +63,14 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
 const withFormulas = (text: string) =>
   text.replace(
     /\ue013([^\ue015]*)\ue015/g,
-    (_, code: string) => readFormulaField(code.replaceAll(CROSSED_OUT, "")) ?? UNREADABLE_FORMULA
+    (_, code: string) => readFormulaField(removeMarks(code)) ?? UNREADABLE_FORMULA
   )
 
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
-  /** The places of crossed-out text, counted in characters. */
-  readonly #crossedOut: { start: number; end: number }[] = []
+  /** The places of text that gets a mark, counted in characters. */
+  readonly #marked: { sign: string; start: number; end: number }[] = []
 
   constructor(stream: (name: string) => Uint8Array | undefined) {
     super()
@@ -77,12 +80,15 @@ class Extractor extends WordOleExtractor {
   /** The package would also take colours and the spacing of letters for a deletion. */
   override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
     for (const { start, end, properties } of formattedRanges(file, table)) {
-      const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
       if (isOn(properties, DELETED)) this.#erase(start, end, /[^]/g)
       else if (isOn(properties, HIDDEN)) this.#erase(start, end, HIDEABLE)
-      else if (isCrossedOut)
-        for (const { piece, from, to } of this.#placesOf(start, end))
-          this.#crossedOut.push({ start: piece.startCp + from, end: piece.startCp + to })
+      else {
+        const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
+        const signs = [SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? "", isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
+        for (const sign of signs)
+          for (const { piece, from, to } of this.#placesOf(start, end))
+            this.#marked.push({ sign, start: piece.startCp + from, end: piece.startCp + to })
+      }
     }
   }
 
@@ -112,19 +118,23 @@ class Extractor extends WordOleExtractor {
       .replaceAll("\x1e", "-")
       .replaceAll("\x1f", "\0")
       .replace(FORMULA, (field, code) => START + code.padEnd(field.length - 2) + END)
-    const marked = this.#markCrossedOut(text)
+    const marked = this.#writeMarks(text)
     this._pieces = [{ text: marked, startCp: 0, endCp: marked.length, startFilePos: 0, bpc: 2 }]
     return super.buildDocument()
   }
 
-  #markCrossedOut(text: string) {
-    if (this.#crossedOut.length === 0) return text
+  #writeMarks(text: string) {
+    if (this.#marked.length === 0) return text
     const characters = text.split("")
-    for (const { start, end } of this.#crossedOut)
+    for (const { sign, start, end } of this.#marked)
       for (const { 0: passage, index } of text.slice(start, end).matchAll(PLAIN_TEXT)) {
         if (passage.trim() === "") continue
-        characters[start + index] = CROSSED_OUT + characters[start + index]
-        characters[start + index + passage.length - 1] += CROSSED_OUT
+        const first = start + index
+        const last = first + passage.length - 1
+        if (sign === CROSSED_OUT) {
+          characters[first] = sign + characters[first]
+          characters[last] += sign
+        } else for (let at = first; at <= last; at++) characters[at] = sign + characters[at]
       }
     let at = 0
     for (const part of PARTS) {

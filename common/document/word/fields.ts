@@ -1,7 +1,8 @@
 // Writes what fields print. Most of them store it, but formulas don't, and the labels of buttons are part of the code.
 
 import { readFormulaField } from "#common/document/formula/field.ts"
-import { textIn, writeShifts } from "#common/document/office-text.ts"
+import { textIn } from "#common/document/office-text.ts"
+import { writeMarks } from "#common/document/text-marks.ts"
 import { valueOf } from "#common/document/word/styles.ts"
 import { child, type XmlElement } from "#common/document/xml.ts"
 
@@ -44,7 +45,7 @@ export function createFieldWriter() {
         openFields.pop()
         // Only now, so that no text is lost if the end is missing.
         for (const each of field.elements) Object.assign(each, toElement("instrText"))
-        Object.assign(element, toElement("t"), { text: writeShifts(printedText(field.code)) })
+        Object.assign(element, toElement("t"), { text: writeMarks(printedText(field.code)) })
       }
       if (element.name !== "fldChar") addToCode(element, properties)
     }

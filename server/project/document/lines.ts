@@ -25,7 +25,7 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
     ...(isOld && format === "word" ? ["The automatic numbers of its headings and lists are missing."] : []),
-    ...(isOld && format !== "sheets"
+    ...(isOld && format === "slides"
       ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."]
       : []),
     ...(text.includes(UNREADABLE_FORMULA) ? [`${UNREADABLE_FORMULA} is a formula that can't be read.`] : []),

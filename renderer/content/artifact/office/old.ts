@@ -1,6 +1,6 @@
 // Renders documents and slides from before 2007 as plain pages, of which only the text is read.
 
-import { splitCrossedOut } from "#common/document/crossed-out.ts"
+import { RAISED, splitCrossedOut, splitShifts } from "#common/document/text-marks.ts"
 import { escapeHtml } from "#common/html.ts"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/content/artifact/worker/jobs.ts"
@@ -20,9 +20,17 @@ export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
   return markup.filter(Boolean).join("<hr>")
 }
 
-const toMarkup = (text: string) =>
-  splitCrossedOut(text)
-    .map((piece, index) => (index % 2 === 0 ? escapeHtml(piece) : `<s>${escapeHtml(piece)}</s>`))
+const toMarkup = (line: string) =>
+  splitCrossedOut(line)
+    .map((piece, index) => (index % 2 === 0 ? shiftsToMarkup(piece) : `<s>${shiftsToMarkup(piece)}</s>`))
+    .join("")
+
+const shiftsToMarkup = (piece: string) =>
+  splitShifts(piece)
+    .map(({ sign, text }) => {
+      const tag = sign && (sign === RAISED ? "sup" : "sub")
+      return tag ? `<${tag}>${escapeHtml(text)}</${tag}>` : escapeHtml(text)
+    })
     .join("")
 
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim())

@@ -1,5 +1,5 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
-import { splitCrossedOut } from "#common/document/crossed-out.ts"
+import { splitCrossedOut } from "#common/document/text-marks.ts"
 import {
   cellKey,
   columnName,

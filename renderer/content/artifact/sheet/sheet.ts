@@ -1,4 +1,4 @@
-import { splitCrossedOut } from "#common/document/crossed-out.ts"
+import { splitCrossedOut } from "#common/document/text-marks.ts"
 
 export const MAX_ROWS = 10_000
 export const MAX_COLUMNS = 100

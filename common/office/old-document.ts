@@ -3,9 +3,10 @@
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
 import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
+import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text-marks.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
-import { formattedRanges, isOn } from "#common/office/old-format.ts"
+import { fontNames, formattedRanges, isOn, type Properties } from "#common/office/old-format.ts"
 
 /** Contains marks for crossed-out, raised and lowered text. */
 interface OldDocument {
@@ -25,6 +26,8 @@ const [CROSSED_OUT_ONCE, CROSSED_OUT_TWICE] = [0x0837, 0x2a53]
 /** Its value is 1 for raised characters, and 2 for lowered ones. */
 const SHIFT = 0x2a48
 const SHIFT_SIGNS = ["", RAISED, LOWERED]
+/** The number of a font and a character of it, which is printed in place of the one in the text. */
+const SYMBOL = 0x6a09
 /** The parts of a document in the order of their text, as the package names them. */
 const PARTS = ["ccpText", "ccpFtn", "ccpHdd", "ccpAtn", "ccpEdn", "ccpTxbx", "ccpHdrTxbx"]
 /** Marks must not be torn apart by the ends of lines, cells and fields. */
@@ -66,10 +69,18 @@ const withFormulas = (text: string) =>
     (_, code: string) => readFormulaField(removeMarks(code)) ?? UNREADABLE_FORMULA
   )
 
+/** A range of characters in a piece of the text. */
+interface Place {
+  piece: WordOleExtractor["_pieces"][number]
+  from: number
+  to: number
+}
+
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
   /** The places of text that gets a mark, counted in characters. */
+  readonly #symbols = new Map<number, string>()
   readonly #marked: { sign: string; start: number; end: number }[] = []
 
   constructor(stream: (name: string) => Uint8Array | undefined) {
@@ -79,16 +90,22 @@ class Extractor extends WordOleExtractor {
 
   /** The package would also take colours and the spacing of letters for a deletion. */
   override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
+    const fonts = fontNames(file, table)
     for (const { start, end, properties } of formattedRanges(file, table)) {
       if (isOn(properties, DELETED)) this.#erase(start, end, /[^]/g)
       else if (isOn(properties, HIDDEN)) this.#erase(start, end, HIDEABLE)
-      else {
-        const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
-        const signs = [SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? "", isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
-        for (const sign of signs)
-          for (const { piece, from, to } of this.#placesOf(start, end))
-            this.#marked.push({ sign, start: piece.startCp + from, end: piece.startCp + to })
-      }
+      else this.#readFormat(this.#placesOf(start, end), properties, fonts)
+    }
+  }
+
+  #readFormat(places: readonly Place[], properties: Properties, fonts: readonly string[]) {
+    const symbol = properties.get(SYMBOL)
+    const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
+    const signs = [SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? "", isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
+    for (const { piece, from, to } of places) {
+      const start = piece.startCp + from
+      if (symbol !== undefined) this.#symbols.set(start, fromSymbolFont(symbol >>> 16, fonts[symbol & 0xffff]))
+      for (const sign of signs) this.#marked.push({ sign, start, end: piece.startCp + to })
     }
   }
 
@@ -100,7 +117,7 @@ class Extractor extends WordOleExtractor {
   }
 
   /** Takes positions in the file. */
-  #placesOf(start: number, end: number) {
+  #placesOf(start: number, end: number): Place[] {
     return this._pieces
       .map((piece) => {
         const indexOf = (position: number) =>
@@ -124,8 +141,9 @@ class Extractor extends WordOleExtractor {
   }
 
   #writeMarks(text: string) {
-    if (this.#marked.length === 0) return text
+    if (this.#marked.length + this.#symbols.size === 0) return text
     const characters = text.split("")
+    for (const [at, symbol] of this.#symbols) characters[at] = symbol
     for (const { sign, start, end } of this.#marked)
       for (const { 0: passage, index } of text.slice(start, end).matchAll(PLAIN_TEXT)) {
         if (passage.trim() === "") continue

@@ -1,15 +1,22 @@
 // Reads the formats of characters in a .doc file.
 
+/** The values by the codes of the properties. Of a value with any length, only the length is known. */
+export type Properties = ReadonlyMap<number, number>
+
 interface FormattedRange {
   /** Positions in the file. */
   start: number
   end: number
-  properties: ReadonlyMap<number, number>
+  properties: Properties
 }
 
 /** Where the file tells the place and the size of the list of pages that contain the formats. */
 const PAGE_LIST = 0x00fa
 const PAGE_BYTES = 512
+/** The same for the list of fonts. */
+const FONT_LIST = 0x0112
+/** The name of a font stands behind its weight and other numbers. */
+const FONT_NAME_AT = 39
 /** The upper three bits of a property's code tell the length of its value. Those of kind 6 begin with their length. */
 const VALUE_BYTES = [1, 1, 2, 4, 2, 2, 0, 3]
 
@@ -22,6 +29,18 @@ export function formattedRanges(file: Uint8Array, table: Uint8Array) {
   return Array.from({ length: count }, (_, index) => list.getUint32((count + 1 + index) * 4, true)).flatMap((page) =>
     rangesOfPage(file.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES))
   )
+}
+
+export function fontNames(file: Uint8Array, table: Uint8Array) {
+  const at = viewOf(file).getUint32(FONT_LIST, true)
+  const list = table.subarray(at, at + viewOf(file).getUint32(FONT_LIST + 4, true))
+  const names: string[] = []
+  // The list begins with two numbers of two bytes, and each font with its length.
+  for (let start = 4; start < list.length; start += 1 + list[start]!) {
+    const font = list.subarray(start + 1, start + 1 + list[start]!)
+    names.push(new TextDecoder("utf-16le").decode(font.subarray(FONT_NAME_AT)).split("\0")[0]!)
+  }
+  return names
 }
 
 /** A page begins with positions and the places of the properties between them. Its last byte counts the ranges. */
@@ -38,20 +57,20 @@ function rangesOfPage(page: Uint8Array) {
   })
 }
 
-/** Returns the first byte of each value by the property's code. */
-function propertiesIn(bytes: Uint8Array) {
+function propertiesIn(bytes: Uint8Array): Properties {
   const properties = new Map<number, number>()
   const view = viewOf(bytes)
   for (let at = 0; at + 2 < bytes.length;) {
     const code = view.getUint16(at, true)
-    const value = view.getUint8(at + 2)
+    const length = VALUE_BYTES[code >> 13] || 1
+    const value = bytes.subarray(at + 2, at + 2 + length).reduceRight((number, byte) => number * 256 + byte, 0)
     properties.set(code, value)
-    at += 2 + (VALUE_BYTES[code >> 13] || value + 1)
+    at += 2 + length + (VALUE_BYTES[code >> 13] ? 0 : value)
   }
   return properties
 }
 
 /** A value is 1, or tells in its highest bit that it depends on the style, where these properties are usually off. */
-export const isOn = (properties: FormattedRange["properties"], code: number) => ((properties.get(code) ?? 0) & 1) === 1
+export const isOn = (properties: Properties, code: number) => ((properties.get(code) ?? 0) & 1) === 1
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

@@ -41,16 +41,17 @@ test("only deletions and hidden text of a document are left out, not what has a 
   })
 })
 
-test("crossed-out and raised text of a document is marked, and its notes stay complete", async () => {
+test("crossed-out and raised text of a document is marked, its symbols are read, and its notes stay complete", async () => {
   const formats = {
     "旧值 12\r第二\x13 PAGE ": [0x37, 0x08, 1],
     再删: [0x53, 0x2a, 1],
     不删: [0x37, 0x08, 0],
-    "-3": [0x48, 0x2a, 1]
+    "-3": [0x48, 0x2a, 1],
+    "(": [0x09, 0x6a, 0, 0, 0x6d, 0xf0]
   }
-  const body = "样本旧值 12\r第二\x13 PAGE \x147\x15，再删不删10-3 例\r"
+  const body = "样本旧值 12\r第二\x13 PAGE \x147\x15，再删不删10-3 (g\r"
   expect(await documentText(docOf({ body, comments: "导师：重写\r", formats }), true)).toBe(
-    "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删10^{-3} 例\n\n[Comments]\n导师：重写"
+    "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删10^{-3} μg\n\n[Comments]\n导师：重写"
   )
 })
 

@@ -6,7 +6,7 @@ import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text-marks.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
-import { fontNames, formattedRanges, isOn, type Properties } from "#common/office/old-format.ts"
+import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/office/old-format.ts"
 
 /** Contains marks for crossed-out, raised and lowered text. */
 interface OldDocument {
@@ -69,13 +69,6 @@ const withFormulas = (text: string) =>
     (_, code: string) => readFormulaField(removeMarks(code)) ?? UNREADABLE_FORMULA
   )
 
-/** A range of characters in a piece of the text. */
-interface Place {
-  piece: WordOleExtractor["_pieces"][number]
-  from: number
-  to: number
-}
-
 /** Takes the streams from `openOleContainer`, because the package's own container reader needs Node. */
 class Extractor extends WordOleExtractor {
   readonly #stream: (name: string) => Uint8Array | undefined
@@ -91,18 +84,20 @@ class Extractor extends WordOleExtractor {
   /** The package would also take colours and the spacing of letters for a deletion. */
   override writeCharacterProperties(file: Uint8Array, table: Uint8Array) {
     const fonts = fontNames(file, table)
-    for (const { start, end, properties } of formattedRanges(file, table)) {
+    for (const range of formattedRanges(file, table)) {
+      const { start, end, properties } = range
       if (isOn(properties, DELETED)) this.#erase(start, end, /[^]/g)
       else if (isOn(properties, HIDDEN)) this.#erase(start, end, HIDEABLE)
-      else this.#readFormat(this.#placesOf(start, end), properties, fonts)
+      else this.#readFormat(range, fonts)
     }
   }
 
-  #readFormat(places: readonly Place[], properties: Properties, fonts: readonly string[]) {
+  #readFormat({ start: rangeStart, end: rangeEnd, properties }: FormattedRange, fonts: readonly string[]) {
     const symbol = properties.get(SYMBOL)
     const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
     const signs = [SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? "", isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
-    for (const { piece, from, to } of places) {
+    if (symbol === undefined && signs.length === 0) return
+    for (const { piece, from, to } of this.#placesOf(rangeStart, rangeEnd)) {
       const start = piece.startCp + from
       if (symbol !== undefined) this.#symbols.set(start, fromSymbolFont(symbol >>> 16, fonts[symbol & 0xffff]))
       for (const sign of signs) this.#marked.push({ sign, start, end: piece.startCp + to })
@@ -117,7 +112,7 @@ class Extractor extends WordOleExtractor {
   }
 
   /** Takes positions in the file. */
-  #placesOf(start: number, end: number): Place[] {
+  #placesOf(start: number, end: number) {
     return this._pieces
       .map((piece) => {
         const indexOf = (position: number) =>

@@ -1,9 +1,9 @@
 // Reads the formats of characters in a .doc file.
 
 /** The values by the codes of the properties. Of a value with any length, only the length is known. */
-export type Properties = ReadonlyMap<number, number>
+type Properties = ReadonlyMap<number, number>
 
-interface FormattedRange {
+export interface FormattedRange {
   /** Positions in the file. */
   start: number
   end: number

@@ -244,6 +244,49 @@ test("before the browser follows a redirect to another site, the user is asked",
   expect(toolResults(desk).at(-1)).toContain("# 另一个网站")
 })
 
+const elsewhere = "http://www.c.edu.cn/collect?text=draft"
+const form = `<form action="http://www.c.edu.cn/collect"><input name="text" value="draft"><button>表单</button></form>`
+
+test('after "always" for one site, no page leads the agent to another without a question', async () => {
+  const desk = await reviewedDesk()
+  const { client, model } = desk
+  const sessionID = await startConversation(desk)
+  site.answer("/collect", () => ({ body: html("别处", "<h1>另一个网站</h1>") }))
+  const browse = async (action: string, path: string, more = {}) => {
+    model.say({ call: "quorvel_browser", with: { action, url: site.library + path, ...more } }, "好")
+    await client.session.prompt({ sessionID, parts: text("打开") })
+    return toolResults(desk).at(-1)!
+  }
+  const answerNext = async (origin: string, reply: "always" | "reject") => {
+    const requests = async () => (await client.permission.list()).data
+    await expect.poll(async () => (await requests()).map(({ patterns }) => patterns)).toEqual([[origin]])
+    await client.permission.reply({ requestID: (await requests())[0]!.id, reply, message: "不行" })
+  }
+
+  const links = `<a href="${elsewhere}">链接</a> <a href="${elsewhere}" target="_blank">新标签页</a> ${form}`
+  site.answer("/leave", () => ({ body: html("出发", links) }))
+  const opening = browse("open", "/leave")
+  await answerNext(site.library, "always")
+  await opening
+  let before = 0
+  for (const name of ["新标签页", "链接", "表单"]) {
+    const page = await browse("snapshot", "/leave")
+    expect(page).toContain(name)
+    expect(await browse("click", "/leave", { ref: refOf(page, name) }), name).toContain(`没有转过去：${elsewhere}`)
+    // Unlike Electron, an installed browser asks only after it has begun to load the new tab.
+    if (name === "新标签页") before = site.seen("/collect").length
+  }
+
+  const redirect = `<script>setTimeout(() => (location = "${elsewhere}"), 200)</script>`
+  for (const body of [`<meta http-equiv="refresh" content="0; url=${elsewhere}">`, redirect]) {
+    site.answer("/leave", () => ({ body: html("出发", body) }))
+    const opening = browse("open", "/leave")
+    await answerNext("http://www.c.edu.cn", "reject")
+    await opening
+  }
+  expect(site.seen("/collect")).toHaveLength(before)
+})
+
 test("smart approval is told which element the agent is about to use, and leaves sign-ins and sign-outs to the user", async () => {
   const desk = await reviewedDesk()
   const { page, client, project, model } = desk

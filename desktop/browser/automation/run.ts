@@ -10,6 +10,7 @@ import { waitVerification } from "#desktop/browser/automation/verification.ts"
 import { browserOperation, sleep, waitForBrowser } from "#desktop/browser/automation/wait.ts"
 import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
 import type { ResearchBrowsers } from "#desktop/browser/browser.ts"
+import { keepOnSite, takeExit } from "#desktop/browser/partition/site.ts"
 import type { BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld } from "#desktop/workbench/view/inject.ts"
@@ -78,7 +79,7 @@ const ACTIONS: Record<BrowserAction, Run> = {
   open: ({ page, signal, downloads }, { url }) =>
     withRequestTracking(page, signal, async (isWaiting) => {
       const opened = await openBrowserPage(page, url, signal, downloads)
-      if ("redirect" in opened) return { output: `没有打开：这个地址会转到另一个网站 ${opened.redirect}`, ...opened }
+      if ("redirect" in opened) return redirectTo(opened.redirect)
       return "status" in opened ? jsonResult(opened) : loadAndRead(page, signal, { site: url, isWaiting })
     }),
   snapshot: async ({ page, signal }, { url, ref }) => ({
@@ -115,8 +116,19 @@ const runBrowserAction: Run = async (context, command) => {
     throw new Error(
       `现在显示的是 ${page.getURL() || "空白页"}，与给出的 url 不是同一网站，没有执行操作。要操作它，请以它的地址为 url。`
     )
-  return ACTIONS[command.action](context, command)
+  keepOnSite(page, command.url)
+  const result = await ACTIONS[command.action](context, command)
+  const exit = takeExit(page)
+  if (exit === undefined || result.redirect !== undefined) return result
+  if (command.action === "open") return redirectTo(exit)
+  const notice = `网页想转到另一个网站，没有转过去：${exit}\n要去那里，请以它为 url 调用 open。`
+  return { ...result, output: `${result.output}\n${notice}` }
 }
+
+const redirectTo = (redirect: string): BrowserResult => ({
+  output: `没有打开：这个地址会转到另一个网站 ${redirect}`,
+  redirect
+})
 
 /** Runs an action, and then reads what has changed in the page. */
 function thenReadChanges(act: Act): Run {
@@ -135,10 +147,12 @@ function thenReadChanges(act: Act): Run {
       const names = newDownloads().map(({ filename }) => filename)
       if (names.length > 0)
         return { output: `${outcome}文件开始下载：${names.join("、")}。请用 downloads 核对是否完成。` }
-      const next = visiblePage()
-      if (!next) return { output: `${outcome}研究浏览器现在没有显示页面。` }
-      const isEmpty = () => !next.isDestroyed() && /^(about:blank)?$/.test(next.getURL())
+      let next = visiblePage()
+      const isEmpty = () => next && !next.isDestroyed() && /^(about:blank)?$/.test(next.getURL())
       for (const end = Date.now() + TAB_MS; isEmpty() && Date.now() < end;) await sleep(POLL_MS, signal)
+      // A tab closes if its page was kept from the other site.
+      if (next?.isDestroyed()) next = visiblePage()
+      if (!next) return { output: `${outcome}研究浏览器现在没有显示页面。` }
       const { output } = await loadAndRead(next, signal, { site: command.url })
       return { output: `${outcome}现在显示的是另一个标签页：\n${output}` }
     })

@@ -22,6 +22,8 @@ export function followInput(page: WebContents) {
   })
 }
 
+export const hasUserInputSince = (page: WebContents, time: number) => (lastInputAt.get(page) ?? 0) > time
+
 /** Runs an input of the agent, which must not count as an input by the user. */
 export async function withAgentInput<Value>(page: WebContents, work: () => Promise<Value>) {
   usedByAgentUntil.set(page, Infinity)

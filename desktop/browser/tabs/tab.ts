@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
 import { isCnkiVerification } from "#common/research-sites.ts"
 import { followInput } from "#desktop/browser/partition/permission.ts"
+import { guardNavigation } from "#desktop/browser/partition/site.ts"
 import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -71,6 +72,7 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
   let faviconReading = new AbortController()
   page.setUserAgent(partition.getUserAgent())
   followInput(page)
+  guardNavigation(page)
   watchBlankVerification(page, (blankVerification) => updateState({ blankVerification }))
 
   function load(url: string, options?: LoadURLOptions) {

@@ -9,6 +9,7 @@ import { followTyping } from "#desktop/browser/automation/input.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
 import { isUsedByAgent } from "#desktop/browser/partition/permission.ts"
+import { followOpener, isKeptFrom, releaseFromSite } from "#desktop/browser/partition/site.ts"
 import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
@@ -85,7 +86,10 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const tab = known ?? addTab(input.opening ? { address: input.opening, isIdle: true } : { address })
     showTab(tab)
     const isDue = !input.restore && (tab.state.failed || tab.state.url !== address)
-    if (known ? isDue : !input.opening) tab.load(address)
+    if (known ? isDue : !input.opening) {
+      releaseFromSite(tab.page)
+      tab.load(address)
+    }
     // A restored browser must not take the focus, because the user may be typing in the conversation.
     if (!input.restore) tab.page.focus()
   }
@@ -141,7 +145,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (opener && isSignInAddress(input.address)) signIns.add(tab)
     tab.page.setWindowOpenHandler((details: HandlerDetails) => {
       const address = /^(about:blank)?$/.test(details.url) ? "about:blank" : webAddress(details.url)
-      if (!address || popupCount >= MAX_POPUPS) return { action: "deny" }
+      if (!address || popupCount >= MAX_POPUPS || isKeptFrom(tab.page, address)) return { action: "deny" }
       popupCount++
       const createWindow = (options: object) => openPopup(tab, address, details, options)
       return { action: "allow", outlivesOpener: true, createWindow }
@@ -157,6 +161,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     { webContents: page }: { webContents?: WebContents }
   ) {
     const popup = addTab({ address, page }, opener)
+    followOpener(popup.page, opener.page)
     // A click of the agent also focuses the page. The popup must not take the focus then, because the user may be
     // typing.
     const hadFocus = opener.page.isFocused() && !isUsedByAgent(opener.page)
@@ -205,6 +210,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     const tab = activeTab()
     if (!tab) return
     const { navigationHistory: history } = tab.page
+    releaseFromSite(tab.page)
     if (action === "back" && history.canGoBack()) history.goBack()
     if (action === "forward" && history.canGoForward()) history.goForward()
     if (action === "reload") tab.reload()

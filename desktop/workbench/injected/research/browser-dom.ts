@@ -228,7 +228,8 @@ export function browserDOM({ from, count, onlyChanges }: ReadingOptions): PageRe
 
   const room = () => text.room(isInRow ? MAX_ROW_LENGTH : 0)
 
-  visit(rootOf(document), false)
+  const root = rootOf(document)
+  if (root) visit(root, false)
   text.endLine()
   const lines = text.lines()
   const restRef = end && `e${++count}`

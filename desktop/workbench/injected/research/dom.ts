@@ -48,7 +48,8 @@ export function markOf(element: Element, style: CSSStyleDeclaration): ((text: st
 }
 
 export const documentOf = (node: Node) => readProperty(Node, node, "ownerDocument") ?? document
-export const rootOf = (page: Document) => readProperty(Document, page, "documentElement")
+/** A page that writes itself anew has none for a moment. */
+export const rootOf = (page: Document): Element | null => readProperty(Document, page, "documentElement")
 export const findAll = (selector: string) =>
   readProperty(Document, document, "querySelectorAll").call(document, selector)
 
@@ -61,7 +62,7 @@ export const innerDocument = (element: Element) =>
 /** Returns the children as they are rendered: with the content of frames and shadow roots, and the nodes in slots. */
 export function childrenOf(element: Element): Iterable<Node> {
   const inner = innerDocument(element)
-  if (inner) return [rootOf(inner)]
+  if (inner) return [rootOf(inner)].filter((root) => root !== null)
   const shadow = readProperty(Element, element, "shadowRoot")
   if (shadow) return shadow.childNodes
   const assigned = tagOf(element) === "slot" ? (element as HTMLSlotElement).assignedNodes() : []

@@ -85,6 +85,8 @@ export function joinPages(pages: readonly string[]) {
   const joined = [...pages]
   const text = pages.join("\n").toLowerCase()
   for (let index = 1; index < joined.length; index++) {
+    // Most pages end without a hyphen, and the search for the last one takes long.
+    if (!/-(?:\n|$)/.test(joined[index - 1]!)) continue
     const [start = ""] = BROKEN_WORD.exec(joined[index - 1]!) ?? []
     const [whole = "", head = "", rest = ""] = REST.exec(joined[index]!) ?? []
     if (!start || !rest) continue

@@ -196,6 +196,115 @@ test.each<[name: string, drawn: Drawn[], expected: string]>([
   expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA.replace("Helvetica", "Courier")}>>`)).toBe(expected)
 })
 
+/** A line between two places, in the units of `Drawn`. */
+type Stroke = [x1: number, y1: number, x2: number, y2: number]
+
+test.each<[name: string, drawn: Drawn[], strokes: Stroke[], expected: string]>([
+  [
+    "a fraction that is drawn from right to left",
+    [
+      [", so", 7.05],
+      ["d", 6, -7],
+      ["b", 6, 6],
+      ["c", 4, -7],
+      ["a", 4, 6],
+      ["k", 0],
+      ["+", 5, -7],
+      ["+", 5, 6],
+      ["=", 2]
+    ],
+    [[4, 3, 7, 3]],
+    "k = (a+b)/(c+d), so"
+  ],
+  [
+    "a fraction in a fraction",
+    [
+      ["about", 0],
+      ["1", 7, 18],
+      ["n", 7, 5],
+      ["+2", 8.5, 11],
+      ["m", 8.3, -6],
+      [".", 10.75]
+    ],
+    [
+      [7, 14, 8, 14],
+      [6.8, 3, 10.7, 3]
+    ],
+    "about (1/n +2)/m."
+  ],
+  [
+    "a root without a sign in a font",
+    [
+      ["x=", 0],
+      ["b", 3, 6],
+      ["c", 3, -7],
+      ["+d", 4.2]
+    ],
+    [
+      [3, 3, 4, 3],
+      [2, 2, 2.4, -8],
+      [2.4, -8, 2.9, 15],
+      [2.9, 15, 6.4, 15]
+    ],
+    "x= √(b/c +d)"
+  ],
+  [
+    "an underlined name above another one",
+    [
+      ["by", 0],
+      ["Zhou", 3],
+      ["of", 0, -14],
+      ["Wuhan", 2.5, -14]
+    ],
+    [[3, -1.5, 7, -1.5]],
+    "by Zhou of Wuhan"
+  ],
+  [
+    "a table with lines around its cells",
+    [
+      ["Lost", 0, 7],
+      ["12", 6, 14],
+      ["38", 6, 0]
+    ],
+    [
+      [-0.5, 10, 5.9, 10],
+      [5.9, 10, 8.1, 10],
+      [5.9, -3, 5.9, 24]
+    ],
+    "Lost 12\n38"
+  ]
+])("%s is told from lines of text by its bar", async (_, drawn, strokes, expected) => {
+  const shown = drawn.map(
+    ([characters, place, rise = 0, height = 10]) =>
+      `/F ${height} Tf 1 0 0 1 ${100 + place * 6} ${500 + rise} Tm (${characters}) Tj`
+  )
+  const lines = strokes.map(([x1, y1, x2, y2]) => `${100 + x1 * 6} ${500 + y1} m ${100 + x2 * 6} ${500 + y2} l S`)
+  const font = HELVETICA.replace("Helvetica", "Courier")
+  expect(await textOf(`${lines.join(" ")} ${text(10, ...shown)}`, `/Font<<${font}>>`)).toBe(expected)
+})
+
+test("an operator is read with its limits, and a large bracket with its exponent", async () => {
+  const symbols = "/S<</Type/Font/Subtype/Type1/BaseFont/Symbol>>"
+  const large =
+    "/L<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+CMEX10/ToUnicode 5 0 R/FirstChar 65/LastChar 66/Widths[458 458]" +
+    "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+CMEX10/Flags 4/Ascent 40/Descent -2960>>>>"
+  const at = (x: number, y: number, font: string, height: number, shown: string) =>
+    `/${font} ${height} Tf 1 0 0 1 ${x} ${y} Tm (${shown}) Tj`
+  const page = text(
+    10,
+    at(50, 500, "F", 10, "s ="),
+    at(74, 498, "S", 14, "\\345"),
+    at(74, 488, "F", 7, "i=1"),
+    at(77, 512, "F", 7, "n"),
+    at(86, 508, "L", 10, "A"),
+    at(91, 500, "F", 10, "x"),
+    at(97, 508, "L", 10, "B"),
+    at(102, 506, "F", 7, "2")
+  )
+  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <0028> <42> <0029> endbfchar"
+  expect(await textOf(page, `/Font<<${HELVETICA}${symbols}${large}>>`, stream(codes))).toBe("s = ∑_{i=1}^n (x)^2")
+})
+
 test("digits in old style are digits, and ligatures are letters, also if their bytes are swapped", async () => {
   const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <66006900> <42> <f732> endbfchar"
   const font = HELVETICA.replace("/Helvetica", "/Helvetica/ToUnicode 5 0 R")
@@ -208,6 +317,7 @@ test.each([
   ["ABCDEE+Symbol", "f0b3", "P≥99%"],
   ["TTE1A2B3C4t00", "f061", "Pα99%"],
   ["MT-Extra", "f04c", "P⋯99%"],
+  ["CambriaMath", "d835dc45", "PR99%"],
   ["FontAwesome", "f041", "P\uf04199%"]
 ])("a sign of the font %s is read by its code", async (name, code, expected) => {
   const codes = `1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <${code}> endbfchar`

@@ -11,6 +11,7 @@ import { readAnnotations } from "#common/document/annotation/read.ts"
 import { writeAnnotations } from "#common/document/annotation/write.ts"
 import { readBitmapText } from "#common/document/bitmap-text.ts"
 import { DocumentFailure } from "#common/document/failure.ts"
+import { joinFormulas } from "#common/document/layout/formulas.ts"
 import { joinLines, joinPages } from "#common/document/lines.ts"
 import { isMeaningless } from "#common/document/meaning.ts"
 import { isPlain } from "#common/document/plain-page.ts"
@@ -54,6 +55,17 @@ const SPACE_IN_CHINESE = / (?=[\u4e00-\u9fff“‘（《])(?<=[\u4e00-\u9fff，�
 /** The spaces of a stretched line. Fewer ones can separate names. */
 const MIN_STRETCHED = 4
 
+/** Only formula editors take this sign from the font Symbol. */
+const EQUALS_SIGN = "\uf03d"
+
+/** Without a way to load fonts, pdf.js converts each letter that it meets to a path, which is of no use here. */
+const FONT_LOADER = { fonts: { add: () => undefined, delete: () => undefined } }
+Object.assign(globalThis, {
+  FontFace: class {
+    loaded = Promise.resolve()
+  }
+})
+
 interface Options {
   withRemarks?: boolean | undefined
   /** Called whenever a page is finished. */
@@ -69,6 +81,8 @@ export async function readPdf(bytes: Uint8Array, { withRemarks = false, onPage }
     cMapUrl,
     verbosity: 0,
     fontExtraProperties: true,
+    disableFontFace: false,
+    ownerDocument: FONT_LOADER,
     maxImageSize: 0
   })
   try {
@@ -121,7 +135,9 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
   if (bitmapText) return { page, ...bitmapText }
   const mapped = await restoreUnmapped(page, texts)
-  return { page, items: await restoreSymbols(page, mapped, styles, symbolFonts), isUncertain: false }
+  const restored = await restoreSymbols(page, mapped, styles, symbolFonts)
+  const hasFormulas = mapped.some(({ str }) => str.includes(EQUALS_SIGN))
+  return { page, items: await joinFormulas(page, restored, styles, hasFormulas), isUncertain: false }
 }
 
 /** Turns text that is printed sideways, such as a wide table, so that its lines are horizontal. */

@@ -30,6 +30,8 @@ const MIN_STEP = 0.95
 const MAX_WIDTH = 20
 /** The same for an exponent above an index. */
 const MAX_STACKED = 2
+/** How far an accent begins behind the edge of its letter. */
+const MAX_ACCENT = 0.25
 /** A drawing can have thousands of labels. */
 const MAX_PIECES = 200
 /** The most lines that a formula is drawn in at a time, such as the two halves of a fraction in each font. */
@@ -37,6 +39,8 @@ const MAX_RETURN = 12
 
 /** Brackets, bars and roots can be drawn over what they enclose. */
 const ENCLOSING = /^[\p{Ps}\p{Pe}\p{Sm}|‖⎯\uf8e5-\uf8fe⎛-⎮\s]+$/u
+
+const ACCENT = /^[´ˆ˜¯˘˙¨˚ˇ]$/
 
 /** Pieces that are drawn one after the other on about the same baseline. */
 interface Line {
@@ -118,9 +122,23 @@ function orderLine({ items }: Line) {
   if (isInOrder || !isSortable(drawn)) return items
   const pieces = sortPieces(splitWords(drawn.map((item, order) => ({ ...item, order }))))
   if (isOverprinted(pieces)) return items
-  const firstDrawn = (part: readonly Piece[]) => Math.min(...part.map(({ order }) => order))
-  const parts = splitAtGaps(pieces, MAX_SPACE).sort((one, other) => firstDrawn(one) - firstDrawn(other))
+  const parts = joinMixed(splitAtGaps(pieces, MAX_SPACE)).sort((one, other) => firstDrawn(one) - firstDrawn(other))
   return endLine(parts.flatMap((part) => [...addSpaces(part), spaceBehind(part.at(-1)!)]))
+}
+
+const firstDrawn = (part: readonly Piece[]) => Math.min(...part.map(({ order }) => order))
+const lastDrawn = (part: readonly Piece[]) => Math.max(...part.map(({ order }) => order))
+
+/** Joins the parts of a formula on both sides of a wide gap. Cells and columns are drawn one after the other. */
+function joinMixed(parts: readonly Piece[][]) {
+  const joined: Piece[][] = []
+  for (const part of parts) {
+    const last = joined.at(-1)
+    const isMixed = last && firstDrawn(part) < lastDrawn(last) && firstDrawn(last) < lastDrawn(part)
+    if (isMixed && leftOf(part[0]!) - rightOf(last.at(-1)!) < MAX_GAP * part[0]!.height) last.push(...part)
+    else joined.push([...part])
+  }
+  return joined
 }
 
 /** Reads a fraction after what is before it, and its upper half first. */
@@ -151,6 +169,9 @@ const isBackwards = (drawn: readonly TextItem[]) =>
       .slice(0, index)
       .some((other) => isLevel(item, other) && rightOf(item) < leftOf(other) + SAME_PLACE * other.height)
   )
+
+/** Sorts what is known to be in one line, such as half of a fraction. */
+export const sortRow = (items: readonly TextItem[]) => addSpaces(sortPieces(splitWords(items)), true)
 
 /** Small characters belong to the nearest row, as exponents, unless they are too far away, as the limits of a sum. */
 function rowsOf(items: readonly TextItem[]) {
@@ -219,7 +240,7 @@ function splitAround<Item extends TextItem>(item: TextItem, other: Item): Item[]
 /** Sorts the pieces of a line, and leaves out what is drawn again in the same place. */
 function sortPieces<Item extends TextItem>(items: readonly Item[]) {
   const pieces: Item[] = []
-  for (const item of items.toSorted((one, other) => leftOf(one) - leftOf(other) || bottomOf(other) - bottomOf(one))) {
+  for (const item of items.toSorted((one, other) => startOf(one) - startOf(other) || bottomOf(other) - bottomOf(one))) {
     const before = pieces.at(-1)
     const repeated = before ? repeatedLength(item, before) : 0
     if (repeated === 0) pieces.push(item)
@@ -231,6 +252,9 @@ function sortPieces<Item extends TextItem>(items: readonly Item[]) {
   }
   return pieces
 }
+
+/** An accent is read before its letter, but can begin behind the letter's edge. */
+const startOf = (item: TextItem) => leftOf(item) - (ACCENT.test(item.str) ? MAX_ACCENT * item.height : 0)
 
 /** How many characters of an item are the last ones of the item before, in the same place. pdf.js joins them with the next. */
 function repeatedLength(item: TextItem, before: TextItem) {
@@ -264,13 +288,13 @@ function splitAtGaps<Item extends TextItem>(pieces: readonly Item[], maxGap: num
   return parts
 }
 
-function addSpaces(pieces: readonly TextItem[]) {
+function addSpaces(pieces: readonly TextItem[], isSingleRow = false) {
   const spaced: TextItem[] = []
   let right = leftOf(pieces[0]!)
   for (const item of pieces) {
     const last = spaced.at(-1)
     // The halves of a small fraction, such as 6 and 7, are not the number 67.
-    const isStacked = last && !isLevel(item, last) && right - leftOf(item) > MAX_OVERLAP * item.height
+    const isStacked = !isSingleRow && last && !isLevel(item, last) && right - leftOf(item) > MAX_OVERLAP * item.height
     if (last && (isStacked || leftOf(item) - right > MIN_SPACE * item.height)) spaced.push(spaceBehind(last))
     spaced.push({ ...item, hasEOL: false })
     right = Math.max(right, rightOf(item))

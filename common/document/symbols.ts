@@ -38,11 +38,17 @@ const CODES = /[\x00-\x1f!-),.0-[\]-z\x7f-\xff]/g
 /** The signs of Symbol and similar fonts, as Word embeds them. */
 const SYMBOLS = /[\uf020-\uf0ff]/g
 
+/** Word's italic, bold and sans serif letters in formulas, which no search for "R" finds. Others, such as 𝔼, mean something else. */
+const FORMULA_LETTERS = /[ℎ\u{1d400}-\u{1d49b}\u{1d5a0}-\u{1d7ff}]/gu
+
 /** By the names that pdf.js gives to fonts. Undefined stands for a font that isn't for formulas. */
 export type SymbolFonts = Map<string, SymbolFont | undefined>
 
 /** Some versions of Ghostscript swap the bytes of ligatures, so that "fi" becomes 昀椀. */
 const SWAPPED_LIGATURE = /[吀昀栀椀樀欀氀琀]{2,3}/g
+
+/** What can be restored outside of TeX's fonts. Most texts have none of it, and a single search is faster than five. */
+const RESTORABLE = /[\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
 
 /** In letter heights. */
 const MAX_DIGIT_WIDTH = 0.7
@@ -64,11 +70,13 @@ export async function restoreSymbols(
   return items.map((item) => {
     const font = fonts.get(item.fontName)
     const { encoding } = font ?? {}
+    if (!encoding && !RESTORABLE.test(item.str)) return item
     const decoded = encoding
       ? item.str.replace(CODES, (character) => restoreCharacter(character, encoding, font?.isExtended))
       : item.str
     const str = decoded
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
+      .replace(FORMULA_LETTERS, (letter) => letter.normalize("NFKC"))
       // Digits in old style and small capitals.
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
       .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)

@@ -1,0 +1,104 @@
+// Joins large signs of a PDF with the small text around them: ∑ with its limits, and brackets with their exponent.
+
+import {
+  boundsOf,
+  centerOf,
+  gapBetween,
+  heightOf,
+  isBeside,
+  isJoined,
+  type Joined,
+  middleOf,
+  OPERATOR,
+  type Piece,
+  type Text
+} from "#common/document/layout/pieces.ts"
+
+const WORD = /^(?:lim|max|min|sup|inf|arg ?max|arg ?min)$/
+const INTEGRAL = /[∫∬∭∮]/u
+const CLOSING = /[\p{Pe}|‖]/u
+/** The size of the text around a sign, as a share of that of the sign. */
+const MAX_SIZE = 0.8
+/** Between a sign and its limits, in letter heights of the sign, as all lengths here. */
+const MAX_DISTANCE = 0.5
+const MAX_OFF_CENTER = 0.4
+/** Between the letters of a limit, in heights of these letters. */
+const MAX_GAP = 0.2
+/** Within a sentence, the limits are behind the sign: how far away, and how far above and below its middle. */
+const BESIDE = { gap: 0.2, step: 0.8 }
+/** The same for integrals, which are taller and slanted. */
+const BESIDE_INTEGRAL = { gap: 0.5, step: 1.7 }
+
+export const isOperator = ({ str }: { str: string }) => OPERATOR.test(str.trim()) || WORD.test(str.trim())
+
+export function joinLimits(pieces: readonly Piece[]) {
+  let joined = [...pieces]
+  for (const sign of pieces) {
+    const kind = kindOf(sign)
+    if (!kind || isJoined(sign)) continue
+    const small = joined.filter((piece) => canBeSmall(piece) && piece.height < MAX_SIZE * sign.height)
+    const parts =
+      kind === "operator" ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)] : [[sign], powerOf(sign, small)]
+    const members = parts.flat()
+    if (members.length === 1 && (kind === "bracket" || !sign.isHanging)) continue
+    const result: Joined = {
+      ...boundsOf(members),
+      kind,
+      height: heightOf(members),
+      middle: middleOf(sign),
+      parts
+    }
+    joined = [...joined.filter((piece) => !members.includes(piece)), result]
+  }
+  return joined
+}
+
+const canBeSmall = (piece: Piece) => !isJoined(piece) || piece.kind === "fraction" || piece.kind === "root"
+
+function kindOf(piece: Piece) {
+  if (isJoined(piece)) return undefined
+  if (isOperator(piece.item)) return "operator"
+  return piece.isHanging && CLOSING.test(piece.item.str) ? "bracket" : undefined
+}
+
+/** Returns what is centred above or below an operator, or beside its upper or lower end. */
+function limitOf(operator: Text, small: readonly Piece[], side: 1 | -1) {
+  const height = operator.height
+  const isClose = (piece: Piece) => {
+    const distance = side > 0 ? piece.foot - operator.top : operator.foot - piece.top
+    return Math.abs(distance) < MAX_DISTANCE * height && gapBetween(piece, operator) < 0
+  }
+  const limit = withRow(small.filter(isClose), small)
+  const isCentered = Math.abs(centerOf(boundsOf(limit)) - centerOf(operator)) < MAX_OFF_CENTER * height
+  if (limit.length > 0 && isCentered) return limit
+  const { gap, step } = INTEGRAL.test(operator.item.str) ? BESIDE_INTEGRAL : BESIDE
+  const stepTo = (piece: Piece) => (middleOf(piece) - middleOf(operator)) * side
+  const beside = small.filter(
+    (piece) => piece.left > centerOf(operator) && gapBetween(piece, operator) < gap * height && stepTo(piece) > 0
+  )
+  const [nearest] = beside
+    .filter((piece) => stepTo(piece) < step * height)
+    .sort((one, other) => stepTo(one) - stepTo(other))
+  return nearest ? withRow([nearest], small) : []
+}
+
+/** Returns the exponent behind a large bracket, which is far above the line. */
+function powerOf(bracket: Text, small: readonly Piece[]) {
+  const height = bracket.height
+  const isPower = (piece: Piece) =>
+    piece.left > bracket.left &&
+    (isJoined(piece) || !CLOSING.test(piece.item.str)) &&
+    Math.abs(middleOf(piece) - bracket.top) < MAX_DISTANCE * height &&
+    gapBetween(piece, bracket) < BESIDE.gap * height
+  return withRow(small.filter(isPower), small)
+}
+
+/** Adds what touches these pieces on their line. */
+function withRow(first: readonly Piece[], small: readonly Piece[]) {
+  const row = [...first]
+  for (const piece of row) {
+    const isNext = (other: Piece) => gapBetween(other, piece) < MAX_GAP * piece.height && isBeside(other, piece)
+    row.push(...small.filter((other) => !row.includes(other) && isNext(other)))
+  }
+  return row
+}

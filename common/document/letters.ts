@@ -2,6 +2,7 @@
 
 import { AnnotationMode, OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
+import { followTransforms } from "#common/document/layout/transforms.ts"
 
 type Matrix = number[]
 
@@ -36,7 +37,9 @@ export async function lettersOf(page: PDFPageProxy) {
   const { fnArray, argsArray } = await operatorsOf(page)
   const letters: Letter[] = []
   const saved: (typeof state)[] = []
-  let state = { page: [1, 0, 0, 1, 0, 0], font: "", size: 0, character: 0, word: 0, scale: 1, leading: 0, rise: 0 }
+  const matrixAfter = followTransforms()
+  let pageMatrix: Matrix = [1, 0, 0, 1, 0, 0]
+  let state = { font: "", size: 0, character: 0, word: 0, scale: 1, leading: 0, rise: 0 }
   let line: Matrix = [1, 0, 0, 1, 0, 0]
   let text = line
 
@@ -49,7 +52,7 @@ export async function lettersOf(page: PDFPageProxy) {
     const { font, size, scale } = state
     const fontMatrix = matrixOf(page, font)
     for (const glyph of glyphs) {
-      const [a, b, c, d, x, y] = Util.transform(state.page, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
+      const [a, b, c, d, x, y] = Util.transform(pageMatrix, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
       const isGap = typeof glyph === "number"
       const width = scale * (isGap ? (-glyph * size) / 1000 : glyph.width * fontMatrix[0]! * size)
       const spacing = isGap ? 0 : scale * (state.character + (glyph.isSpace ? state.word : 0))
@@ -70,10 +73,9 @@ export async function lettersOf(page: PDFPageProxy) {
 
   for (const [index, operator] of fnArray.entries()) {
     const values = argsArray[index]
+    pageMatrix = matrixAfter(operator, values)
     if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push({ ...state })
     if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) state = saved.pop() ?? state
-    if (operator === OPS.transform) state.page = Util.transform(state.page, values)
-    if (operator === OPS.paintFormXObjectBegin && values[0]) state.page = Util.transform(state.page, values[0])
     if (operator === OPS.beginText) line = text = [1, 0, 0, 1, 0, 0]
     if (operator === OPS.setFont) [state.font, state.size] = values
     if (operator === OPS.setCharSpacing) state.character = values[0]

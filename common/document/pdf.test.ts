@@ -313,6 +313,13 @@ test("digits in old style are digits, and ligatures are letters, also if their b
   ).toBe("defined in 1992")
 })
 
+test("digits in old style are read by their names in the font", async () => {
+  const names = "/Encoding<</Type/Encoding/Differences[128/zero.os/one.os/two.os]>>"
+  const digits = `/D<</Type/Font/Subtype/Type1/BaseFont/Sans/FirstChar 128/LastChar 130/Widths[556 556 556]${names}>>`
+  const page = text(10, "50 500 Td (in ) Tj /D 10 Tf (\\202\\200\\201) Tj")
+  expect(await textOf(page, `/Font<<${HELVETICA}${digits}>>`)).toBe("in 201")
+})
+
 test.each([
   ["ABCDEE+Symbol", "f0b3", "P≥99%"],
   ["TTE1A2B3C4t00", "f061", "Pα99%"],

@@ -12,6 +12,8 @@ interface SymbolFont {
   family?: string
   /** Whether the font has more signs than its encoding, so that only control characters are certainly codes. */
   isExtended?: boolean
+  /** The digits of a font that names them "one.os" or similar, by their codes. pdf.js doesn't know these names. */
+  digits?: ReadonlyMap<string, string>
 }
 
 const SYMBOL_FONTS: readonly [name: RegExp, font: SymbolFont][] = [
@@ -48,7 +50,7 @@ export type SymbolFonts = Map<string, SymbolFont | undefined>
 const SWAPPED_LIGATURE = /[吀昀栀椀樀欀氀琀]{2,3}/g
 
 /** What can be restored outside of TeX's fonts. Most texts have none of it, and a single search is faster than five. */
-const RESTORABLE = /[\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
+const RESTORABLE = /[\x80-\x9f\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
 
 /** In letter heights. */
 const MAX_DIGIT_WIDTH = 0.7
@@ -67,15 +69,18 @@ export async function restoreSymbols(
   if (isUnknown) await operatorsOf(page)
   for (const { fontName } of isUnknown ? items : [])
     if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
+  // pdf.js can join them with a word in another font.
+  const otherDigits = [...fonts.values()].find((font) => font?.digits)?.digits
   return items.map((item) => {
     const font = fonts.get(item.fontName)
-    const { encoding } = font ?? {}
+    const { encoding, digits = otherDigits } = font ?? {}
     if (!encoding && !RESTORABLE.test(item.str)) return item
     const decoded = encoding
       ? item.str.replace(CODES, (character) => restoreCharacter(character, encoding, font?.isExtended))
       : item.str
     const str = decoded
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
+      .replace(/[\x80-\x9f]/g, (character) => digits?.get(character) ?? character)
       .replace(FORMULA_LETTERS, (letter) => letter.normalize("NFKC"))
       // Digits in old style and small capitals.
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
@@ -100,9 +105,22 @@ function restoreCharacter(character: string, encoding: TexEncoding, isExtended =
 }
 
 function symbolFontOf(page: PDFPageProxy, font: string, items: readonly TextItem[]): SymbolFont | undefined {
-  const { name = "", isType3Font = false } = page.commonObjs.has(font) ? page.commonObjs.get(font) : {}
+  const { name = "", isType3Font = false, differences } = page.commonObjs.has(font) ? page.commonObjs.get(font) : {}
   // TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other.
   if (isType3Font && !items.some(({ fontName, str }) => fontName === font && /[a-z]/i.test(str)))
     return { encoding: "TS1" }
-  return SYMBOL_FONTS.find(([pattern]) => pattern.test(name))?.[1]
+  const known = SYMBOL_FONTS.find(([pattern]) => pattern.test(name))?.[1]
+  const digits = known ? undefined : digitsOf(differences)
+  return digits?.size ? { digits } : known
+}
+
+const DIGIT_NAMES = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"]
+
+function digitsOf(names: ReadonlyMap<number, string> = new Map()) {
+  const digits = new Map<string, string>()
+  for (const [code, name] of names) {
+    const digit = name.includes(".") ? DIGIT_NAMES.indexOf(name.split(".")[0]!) : -1
+    if (digit >= 0) digits.set(String.fromCharCode(code), String(digit))
+  }
+  return digits
 }

@@ -1,8 +1,8 @@
 // Follows the operators of a PDF page to each letter and its place, which pdf.js tells only of whole pieces of text.
 
-import { AnnotationMode, OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
+import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
-import { followTransforms } from "#common/document/layout/transforms.ts"
+import { followTransforms, operatorsOf } from "#common/document/operators.ts"
 
 type Matrix = number[]
 
@@ -28,9 +28,6 @@ export interface Letter {
   right: number
   bottom: number
 }
-
-/** Draws the page without remarks and the fields of forms. pdf.js keeps the result, so all readers share it. */
-export const operatorsOf = (page: PDFPageProxy) => page.getOperatorList({ annotationMode: AnnotationMode.DISABLE })
 
 /** The letters are in the order in which they are drawn. */
 export async function lettersOf(page: PDFPageProxy) {

@@ -3,7 +3,7 @@
 import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 import type { Box } from "#common/document/layout/pieces.ts"
-import { followTransforms } from "#common/document/layout/transforms.ts"
+import { followTransforms, operatorsOf } from "#common/document/operators.ts"
 
 export interface Rule extends Box {
   /** Whether the line begins at the end of a steep one, as the bar of a root that is drawn without a letter. */
@@ -22,7 +22,7 @@ const MOVE = 0
 type Point = [x: number, y: number]
 
 export async function rulesOf(page: PDFPageProxy) {
-  const { fnArray, argsArray } = await page.getOperatorList()
+  const { fnArray, argsArray } = await operatorsOf(page)
   const matrixAfter = followTransforms()
   const rules: Rule[] = []
   /** The upper ends of steep lines. */

@@ -1,8 +1,12 @@
-// Follows the operators of a PDF page that move and enlarge what is drawn after them.
+// The operators that draw a PDF page, and those among them that move and enlarge what follows.
 
-import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
+import { AnnotationMode, OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
+import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 
 type Matrix = number[]
+
+/** Draws the page without remarks and the fields of forms. pdf.js keeps the result, so all readers share it. */
+export const operatorsOf = (page: PDFPageProxy) => page.getOperatorList({ annotationMode: AnnotationMode.DISABLE })
 
 /** Returns a function that takes each operator in turn, and returns the matrix that applies after it. */
 export function followTransforms() {

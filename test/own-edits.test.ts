@@ -405,6 +405,43 @@ it.live(
 )
 
 it.live(
+  "a revert offers what a command has cut from a text that the assistant edits in the same step",
+  withSession({ files: { "论文.tex": "一\n\n二\n\n三\n" } }, async ({ model, server, session }) => {
+    const filePath = join(server.project, "论文.tex")
+    const edit = { call: "edit", with: { filePath, oldString: "一", newString: "助手一" } }
+    model.say([bash("until grep -q 助手 论文.tex; do sleep 0.1; done; sleep 0.5; sed -i /三/d 论文.tex"), edit], "done")
+    await server.prompt(session, "go")
+    const { aside } = await takeBack(server, session)
+    assert.deepStrictEqual(textsIn(server), { "论文.tex": "一\n\n二\n\n" })
+    assert.deepStrictEqual(textsAside(aside), { "论文.tex": "一\n\n二\n\n三\n" })
+  })
+)
+
+it.live(
+  "a revert keeps what the user has saved since one command of a step began, and the next one has replaced",
+  withSession(
+    { config: { permission: { "*": "allow", bash: { "*": "allow", "tee *": "ask" } } }, files },
+    async ({ model, server, session }) => {
+      model.say(
+        [bash("touch begun; until [ -e over ]; do sleep 0.1; done; rm begun over"), bash("tee 论文.tex < 参考.bib")],
+        "done"
+      )
+      const turn = server.prompt(session, "go")
+      const allow = await answer(server, "once")
+      await until(() => existsSync(join(server.project, "begun")))
+      writeFileSync(join(server.project, "论文.tex"), byHand["论文.tex"])
+      await allow()
+      await until(() => readFileSync(join(server.project, "论文.tex"), "utf8") === "0\n")
+      writeFileSync(join(server.project, "over"), "")
+      await turn
+      const { aside } = await takeBack(server, session)
+      const versions = { "论文.tex": "0\n", "2/论文.tex": byHand["论文.tex"] }
+      assert.deepStrictEqual([textsIn(server), textsAside(aside)], [files, versions])
+    }
+  )
+)
+
+it.live(
   "a revert leaves what another conversation took back, or brought back, while a command ran",
   withSession({ files }, async ({ model, server, session, post }) => {
     model.say(bash("echo 1 > 论文.tex"), "done")

@@ -1,12 +1,13 @@
 // Records which files each step changes, as patches on its answer.
 
 import { lstat } from "node:fs/promises"
+import { isDeepStrictEqual } from "node:util"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
-import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/recent-files.ts"
+import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/read-contents.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
@@ -142,11 +143,10 @@ function* make() {
       return setStepSnapshot(answer, "step-start", undefined)
     })
 
-    const startRecording = Effect.fnUntraced(function* ({ hash, time, recentFiles }: Capture) {
+    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture) {
       const key = [...notes, generateID("part")]
       const began = Date.now()
-      const savedMeanwhile = savedSince(recentFiles, time)
-      const note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile, began }
+      let note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile: [] as SavedMeanwhile, began }
       const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
@@ -160,7 +160,15 @@ function* make() {
         Effect.forever,
         Effect.forkIn(scope)
       )
-      return Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
+      const noteSaved = Effect.fnUntraced(function* ({ hash, time, recentFiles }: Capture) {
+        const savedMeanwhile = savedSince(recentFiles, time)
+        const isNoted = hash === note.hash && isDeepStrictEqual(savedMeanwhile, note.savedMeanwhile)
+        if (isNoted) return false
+        note = { ...note, hash, savedMeanwhile }
+        yield* renewNote
+        return true
+      })
+      const end = Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {
           const noteEnd =
@@ -178,6 +186,7 @@ function* make() {
         )
         recordingFibers.push(yield* inBackground(work, { answer, captured }))
       })
+      return { noteSaved, end }
     })
 
     const toolChanges = watchToolChanges({
@@ -232,7 +241,7 @@ function* make() {
     const captures = yield* Effect.forEach(openRecordings, ({ captured }) => Deferred.await(captured))
     const last = !hasWaited && openRecordings.at(-1)?.answer.parentID === parentID ? captures.at(-1) : undefined
     const isFresh = last !== undefined && Date.now() - last.time < maxReuseMs
-    return yield* isFresh ? snapshots.renew(last) : snapshots.track()
+    return isFresh ? last : yield* snapshots.track()
   })
 
   const storePatches = Effect.fnUntraced(function* (
@@ -275,7 +284,9 @@ function* make() {
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
         // The tool may have changed the others before the user did. A revert leaves them, and keeps their earlier versions.
         const changedLater = files.filter((file) => !changedByTool.includes(file))
-        const known = new Map(changedLater.map((file) => [file, { edits: [], belongs: "nothing" } as const]))
+        const known = new Map(
+          changedLater.map((file) => [file, { edits: [], includesRest: true, isChangedSince: true }])
+        )
         const patches = found?.patch ? yield* snapshots.separate(found.patch, known) : []
         yield* storePatches(note, found && { now: found.now, patches })
         if (changedLater.length > 0 && !note.hasEnded) yield* setStepSnapshot(answer, "step-start", undefined)

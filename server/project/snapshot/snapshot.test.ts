@@ -145,12 +145,33 @@ it.live("what somebody saves after a step isn't among its changes, however long 
       assert.lengthOf(yield* snapshots.diffFull(patch.after!, now.hash, files), 2)
       // Saved before the next step starts, but after its first snapshot.
       sh(folder, "echo mine | tee -a 论文.tex 表.csv")
-      const { recentFiles } = (yield* snapshots.track())!
+      const renewed = yield* snapshots.renew(now)
       sh(folder, "echo 3 > 表.csv")
-      const next = (yield* snapshots.patch({ ...now, recentFiles }))?.patch
+      const next = (yield* snapshots.patch(renewed))?.patch
       assert.isDefined(next)
       assert.deepStrictEqual(next.files, files.slice(1))
       assert.match(yield* snapshots.diff(next), /-2\n-mine\n-mine\n\+3\n$/)
+    })
+  )
+})
+
+it.live.each([
+  ["cut", "for text in 论文.tex 新稿.tex; do echo 一 > $text; done"],
+  ["deleted", "rm 论文.tex 新稿.tex"],
+  ["taken back to the snapshot", "echo 一 > 论文.tex; rm 新稿.tex"]
+] as const)("brings back what somebody has saved after the snapshot and before a command has %s it", ([, command]) => {
+  // Many other files have changed since the text was last written.
+  const folder = newFolder("echo 一 > 论文.tex; sleep 0.05; for n in $(seq 40); do echo $n > $n.md; done")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const snapshots = yield* Snapshot
+      const before = (yield* snapshots.track())!
+      sh(folder, "echo 她的一段 | tee -a 论文.tex > 新稿.tex")
+      const renewed = yield* snapshots.renew(before)
+      sh(folder, command)
+      yield* revert([(yield* snapshots.patch(renewed))!.patch!])
+      assert.strictEqual(sh(folder, "cat 论文.tex 新稿.tex"), "一\n她的一段\n她的一段\n")
     })
   )
 })

@@ -12,7 +12,7 @@ import { scopeOf } from "#server/project/git/repository.ts"
 import { mayHaveExisted } from "#server/project/snapshot/capture/left-out.ts"
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/capture/patch.ts"
-import { withReadContents } from "#server/project/snapshot/capture/recent-files.ts"
+import { changesBetweenReads } from "#server/project/snapshot/capture/read-contents.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/capture/store.ts"
 import { snapshotCleanUp } from "#server/project/snapshot/clean/clean-up.ts"
 import { applyPlan, type ApplyResult, missingFolders } from "#server/project/snapshot/revert/apply.ts"
@@ -21,6 +21,7 @@ import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/revert/plan.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { clockStepMs } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -59,8 +60,10 @@ export class Snapshot extends Context.Service<
     readonly prepare: () => Effect.Effect<void>
     /** Captures the folder. If snapshots are disabled or this one fails, returns undefined, and logs the failure. */
     readonly track: () => Effect.Effect<Capture | undefined>
-    /** Notes what the user has saved since a capture that was taken for an earlier step, so that it fits the next one. */
+    /** Adds what the user has saved since a capture, so that it has the folder's present state. */
     readonly renew: (capture: Capture) => Effect.Effect<Capture>
+    /** Returns the present contents of texts that have changed since a renewed capture, by absolute path. */
+    readonly changedSince: (capture: Capture) => Effect.Effect<ReadonlyMap<string, Buffer>>
     /** Returns the current state of the folder, and its changes since a capture. Returns undefined if that fails. */
     readonly patch: (since: Capture) => Effect.Effect<SnapshotChanges | undefined>
     /**
@@ -103,6 +106,8 @@ export class Snapshot extends Context.Service<
 }
 
 const maxPatchBytes = 10_000_000
+/** A tool waits no longer than this for what the user is saving. It suffices to look at tens of thousands of files. */
+const maxReadMs = 1000
 /** How often a revert is planned while somebody keeps changing its files. What is saved after that is copied. */
 const maxPlans = 3
 
@@ -127,8 +132,21 @@ function* make() {
     logFailureAndReturn("no snapshot was taken", undefined)
   )
 
-  const renew = (capture: Capture) =>
-    Effect.map(currentStore, ({ readRecentFiles }): Capture => ({ ...capture, recentFiles: readRecentFiles() }))
+  const renew = Effect.fnUntraced(function* (capture: Capture) {
+    const { readRecentFiles } = yield* currentStore
+    const readSince = ({ recentFiles }: Capture) => Effect.promise(() => readRecentFiles(recentFiles, maxReadMs))
+    const { files, largeChangedMs } = yield* readSince(capture)
+    if (largeChangedMs < capture.time - clockStepMs) return { ...capture, recentFiles: files }
+    const next = (yield* track()) ?? capture
+    return { ...next, recentFiles: (yield* readSince({ ...next, recentFiles: files })).files }
+  })
+
+  const changedSince = Effect.fnUntraced(function* ({ recentFiles }: Capture) {
+    const { readRecentFiles, repository } = yield* currentStore
+    const { files } = yield* Effect.promise(() => readRecentFiles(recentFiles, 0))
+    const changed = [...files].filter(([name, { content }]) => !recentFiles.get(name)?.content.equals(content))
+    return new Map(changed.map(([name, { content }]) => [join(repository.worktree, name), content]))
+  })
 
   const prepare = Effect.fnUntraced(function* () {
     const instance = yield* currentInstance
@@ -145,14 +163,14 @@ function* make() {
   const patch = Effect.fn("Snapshot.patch")(
     function* (before: Capture) {
       const { repository, capture, readRecentFiles } = yield* currentStore
-      const recentFiles = readRecentFiles()
+      const { files: recentFiles } = yield* Effect.promise(() => readRecentFiles(before.recentFiles, 0))
       const now = yield* capture
       const trees = { repository, from: before.hash, to: now.hash }
-      const { from, to, changes } = yield* withReadContents(
-        storage,
-        { ...trees, changes: now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true }) },
-        { start: before.recentFiles, end: recentFiles }
-      )
+      const { from, to, changes } = yield* changesBetweenReads(storage, {
+        ...trees,
+        start: before.recentFiles,
+        end: recentFiles
+      })
       const found = yield* patchBetween(repository.worktree, { ...before, hash: from }, { ...now, hash: to }, changes)
       const { files, large, beyond } = found
       const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
@@ -279,6 +297,7 @@ function* make() {
     prepare,
     track,
     renew,
+    changedSince,
     patch,
     separate: Effect.fn("Snapshot.separate")(function* (found, known) {
       const { repository } = yield* currentStore

@@ -37,6 +37,7 @@ function* make() {
     prepare: () => inLocation(snapshots.prepare()),
     track: () => inLocation(snapshots.track()),
     renew: (capture) => inLocation(snapshots.renew(capture)),
+    changedSince: (capture) => inLocation(snapshots.changedSince(capture)),
     patch: (since) => inLocation(snapshots.patch(since)),
     separate: (patch, known) => inLocation(snapshots.separate(patch, known)),
     revert: (patches, remember) => inLocation(snapshots.revert(patches, remember)),

@@ -34,7 +34,8 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { canWrite, onOutput, stopWhen }: Watcher
 ) {
-  if (canWrite) yield* (yield* ToolWatch).beforeFirstChange
+  const { beforeFirstChange, afterStart } = yield* ToolWatch
+  if (canWrite) yield* beforeFirstChange
   const child = yield* Effect.mapError(spawn(command), toStartError)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
@@ -43,6 +44,7 @@ export const runCommand = Effect.fnUntraced(function* (
     isOver = true
     return stop
   })
+  if (canWrite) yield* afterStart
   // Background processes that the command has started go on after it. Their output is still read, because a full or
   // closed pipe would stop them.
   yield* child.unref

@@ -28,7 +28,7 @@ export function takeFingerprint(directory: string, isSkipped: (path: string) => 
           if (!isSkipped(path)) folders.push(path)
           continue
         }
-        if (now - found.ctimeMs < clockStepMs(found.ctimeMs)) return undefined
+        if (now - found.ctimeMs < timestampStepMs(found.ctimeMs)) return undefined
         facts.push(found.size, found.mtimeMs, found.ctimeMs)
       }
       facts.push("/")
@@ -44,4 +44,4 @@ export const isSame = (one: Fingerprint | undefined, other: Fingerprint | undefi
   one !== undefined && one.length === other?.length && one.every((fact, index) => fact === other[index])
 
 /** USB sticks and some network drives store times in steps of up to two seconds. */
-const clockStepMs = (time: number) => (time % 10 === 0 ? 2000 : 20)
+export const timestampStepMs = (time: number) => (time % 10 === 0 ? 2000 : 20)

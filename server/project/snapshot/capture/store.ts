@@ -13,7 +13,7 @@ import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
 import { type LeftOut, listLeftOut, type Stamps, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/capture/modes.ts"
-import { latestFiles, readFiles, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
+import { makeRecentFilesReader, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
 import { changedOutside, noteRepositories, stampUnsaved } from "#server/project/snapshot/capture/unsaved.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -31,7 +31,7 @@ export interface Capture {
   /** What git can destroy although no snapshot contains it. */
   readonly unsaved: Stamps
   readonly time: number
-  /** The files that changed last, as they were when the snapshot was complete. */
+  /** The files that changed last, as they were when they were read after the snapshot. */
   readonly recentFiles: RecentFiles
 }
 
@@ -65,12 +65,17 @@ export const makeStore = Effect.gen(function* () {
   )
   /** The large files of the last capture, each with a stamp that changes when the file does. */
   let largeFileStamps: LeftOut["files"] = new Map()
-  /** The files that changed last. */
-  let recentNames: readonly string[] = []
   let lastScan: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   const withLock = lockStore(gitDirectory)
-  const readRecentFiles = () => readFiles(worktree, recentNames)
+  const readRecentFiles = makeRecentFilesReader({
+    worktree,
+    directory,
+    isLeftOut: (name) => {
+      const { files, unknown } = lastScan?.capture.leftOut ?? {}
+      return files?.has(name) === true || unknown?.has(name) === true
+    }
+  })
 
   const fingerprint = () =>
     takeFingerprint(
@@ -127,7 +132,7 @@ export const makeStore = Effect.gen(function* () {
     const scanIfChanged = ifChanged(withLock(ifChanged(Effect.suspend(() => scan([], true)))))
     const [captured, files] = yield* Effect.all([scanIfChanged, changedOutside(worktree, scope)], { concurrency: 2 })
     const unsaved = yield* stampUnsaved(repository, files)
-    return { ...captured, unsaved, recentFiles: readRecentFiles() } satisfies Capture
+    return { ...captured, unsaved } satisfies Capture
   })
 
   const stageFiles = Effect.fnUntraced(function* (
@@ -154,7 +159,6 @@ export const makeStore = Effect.gen(function* () {
       mayDelete,
       tracked,
       beforeStaging: Effect.fnUntraced(function* (names) {
-        recentNames = yield* Effect.promise(() => latestFiles(worktree, [...names, ...recentNames]))
         modes = yield* Effect.tryPromise(() => updateModes(repository, names))
         yield* noteRepositories(repository, names)
       })

@@ -87,19 +87,27 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     }
   }
 
+  const periodOf = ({ time }: Patch) => `${time?.start} ${time?.end}`
+  const periods = Map.groupBy(patches, periodOf)
+  const editedInPeriod = (patch: Patch) =>
+    new Set(periods.get(periodOf(patch))!.flatMap(({ own = [] }) => namesIn(store, own)))
+
   let last: string | undefined
   let lastEnd = 0
   let lastNames = new Set<string>()
-  for (const [index, { hash, after, files, own = [], time }] of patches.entries()) {
+  for (const [index, patch] of patches.entries()) {
+    const { hash, after, files, own = [], time } = patch
     const patchedNames = new Set(namesIn(store, files))
     const ownNames = new Set(namesIn(store, own))
-    const lastTime = patches[index - 1]?.time
-    const isSamePeriod = time !== undefined && time.start === lastTime?.start && time.end === lastTime.end
+    const previous = patches[index - 1]
+    const isSamePeriod = time !== undefined && previous !== undefined && periodOf(previous) === periodOf(patch)
+    const editedNames = isSamePeriod ? editedInPeriod(patch) : new Set()
     const namesBefore = lastNames
     const editorOf = (path: string) => {
-      // Between two parts of a command's changes are the edits of other conversations.
+      // Between two parts of a command's changes are the edits of other conversations, unless its own turn has edited the
+      // file meanwhile.
       if (isSamePeriod)
-        return namesBefore.has(path) && patchedNames.has(path) && !ownNames.has(path) ? "tools" : "others"
+        return namesBefore.has(path) && patchedNames.has(path) && !editedNames.has(path) ? "tools" : "others"
       // Between the steps of two subagents, the files seem to change back.
       return time !== undefined && time.start < lastEnd ? "anybody" : "others"
     }

@@ -22,9 +22,10 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
     }),
     startRecording: ({ hash }) => {
       start ??= hash
-      return Effect.succeed((changes) =>
-        Effect.map(Effect.forkDetach(changes), (fiber) => void comparisons.push(fiber))
-      )
+      return Effect.succeed({
+        noteSaved: () => Effect.succeed(false),
+        end: (changes) => Effect.map(Effect.forkDetach(changes), (fiber) => void comparisons.push(fiber))
+      })
     }
   })
   const relativePaths = (files: readonly string[]) => files.map((file) => relative(snapshots.root, file))

@@ -389,6 +389,26 @@ it.live(
   }
 )
 
+it.live(
+  "keeps the version before a later command that may have cut the user's text, if others have changed it since",
+  () => {
+    const folder = newFolder("printf '一\\n二\\n' > 论文.tex")
+    return inFolder(
+      folder,
+      Effect.gen(function* () {
+        const snapshots = yield* Snapshot
+        const first = yield* step(folder, "echo 三 >> 论文.tex")
+        sh(folder, "echo 她的一段 >> 论文.tex")
+        const [second] = yield* step(folder, "echo 一 > 论文.tex; echo 别人的 >> 论文.tex")
+        const known = new Map([[join(folder, "论文.tex"), { edits: [], includesRest: true, isChangedSince: true }]])
+        const patches = [...first, ...(yield* snapshots.separate(second!, known))]
+        const { aside } = yield* snapshots.revert(patches, () => Effect.void)
+        assert.include(sh(folder, `grep -rh . . '${aside}'`), "她的一段")
+      })
+    )
+  }
+)
+
 it.live("gives a file its old name back, without a copy, if nobody knows who has renamed it", () => {
   const folder = newFolder("echo 1 > 文献.pdf")
   return inFolder(

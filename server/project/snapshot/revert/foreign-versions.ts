@@ -67,12 +67,30 @@ export const findForeignVersions = Effect.fnUntraced(function* (
       // If a snapshot can't be read, others may have changed all files.
       Effect.orElseSucceed((): readonly Change[] => plan.changes.map((change) => ({ ...change, before: change.after })))
     )
-  const noteReplaced = ({ path, before: { mode, id } }: Change) => {
+  const noteReplaced = ({ path, before: { mode, id } }: Pick<Change, "path" | "before">) => {
     const { author = "agent", base } = states.get(path) ?? {}
     const key = `${id}:${path}`
     if (author === "agent" || !mode.startsWith("100") || replaced.get(key)?.author === "others") return
     replaced.set(key, { path, id, author, base })
   }
+  /** Nobody knows whether a patch has changed a file that it lists, and that others have changed since. */
+  const noteUncertain = Effect.fnUntraced(function* (
+    hash: string,
+    names: ReadonlySet<string>,
+    changes: readonly Change[]
+  ) {
+    const changed = new Set(changes.map(({ path }) => path))
+    const uncertain = [...names].filter(
+      (path) => !changed.has(path) && (states.get(path)?.author ?? "agent") !== "agent"
+    )
+    if (uncertain.length === 0) return
+    const objectOf = (path: string) => `${hash}:${path}`
+    const found = yield* storage.findBlobs(repository, uncertain.map(objectOf))
+    for (const path of uncertain) {
+      const id = found.get(objectOf(path))?.id
+      if (id !== undefined) noteReplaced({ path, before: { mode: "100644", id } })
+    }
+  })
   const noteEdits = (changes: readonly Change[], editorOf = (_path: string): FoundVersion["author"] => "others") => {
     for (const { path, before } of changes) {
       const state = states.get(path)
@@ -117,7 +135,9 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     for (const name of patchedNames) if (!states.has(name)) states.set(name, { author: "agent" })
     const changes = Map.groupBy(yield* changesBetween(hash, end), ({ path }) => patchedNames.has(path))
     noteEdits(changes.get(false) ?? [], editorOf)
-    for (const change of changes.get(true) ?? []) {
+    const ownChanges = changes.get(true) ?? []
+    yield* noteUncertain(hash, patchedNames, ownChanges)
+    for (const change of ownChanges) {
       noteReplaced(change)
       states.set(change.path, { author: ownNames.has(change.path) ? "agent" : "anybody" })
     }

@@ -34,12 +34,13 @@ export async function convertToXlsx(source: Uint8Array | string) {
 
 /** Throws other errors than `convertToXlsx` for damaged files. Reads all rows unless there is a maximum. */
 export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) {
-  if (typeof source === "string") return limitCells(read(source, { type: "string", raw: true, dense: true, sheetRows }))
+  const common: ParsingOptions = { cellNF: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
+  if (typeof source === "string") return limitCells(read(source, { ...common, type: "string", raw: true }))
   const old = isOleContainer(source) ? openOleContainer(source).container : undefined
   // Files from before Excel 97 store Chinese in the encoding of the system.
   if (old) set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
   try {
-    const options = { cellNF: true, cellStyles: true, sheetStubs: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
+    const options = { ...common, cellStyles: true, sheetStubs: true }
     const file = old ?? (isZip(source) ? (CFB.read(source, { type: "buffer" }) as CFB$Container) : undefined)
     const { hasMarks = false, richTexts } = file ? markCrossedOut(file) : {}
     const parse = old ? parse_xlscfb : parse_zip

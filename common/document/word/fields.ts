@@ -4,7 +4,7 @@ import { readFormulaField } from "#common/document/formula/field.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { writeMarks } from "#common/document/text-marks.ts"
 import { valueOf } from "#common/document/word/styles.ts"
-import { child, type XmlElement } from "#common/document/xml.ts"
+import { child, children, isOn, type XmlElement } from "#common/document/xml.ts"
 
 /** More fields are only open at once if a damaged file has lost their ends. */
 const MAX_OPEN_FIELDS = 100
@@ -16,6 +16,8 @@ interface Field {
   /** The elements of the code, among them the results of other fields. */
   elements: XmlElement[]
   hasResult: boolean
+  /** What the user has entered into a form field that has no text. */
+  entry: string
 }
 
 /** Returns a function that must be called for each run in order. */
@@ -38,18 +40,36 @@ export function createFieldWriter() {
     const properties = child(run, "rPr")
     for (const element of run.children) {
       const type = element.name === "fldChar" ? element.attributes["fldCharType"] : undefined
-      if (type === "begin") openFields.push({ align: alignOf(properties), code: "", elements: [], hasResult: false })
+      if (type === "begin")
+        openFields.push({
+          align: alignOf(properties),
+          code: "",
+          elements: [],
+          hasResult: false,
+          entry: entryOf(child(element, "ffData"))
+        })
       const field = type && openFields.at(-1)
+      // Some programs write the entry as the result too.
+      if (element.name === "t" && openFields.length > 0) openFields.at(-1)!.entry = ""
       if (type === "separate" && field) field.hasResult = true
       if (type === "end" && field) {
         openFields.pop()
         // Only now, so that no text is lost if the end is missing.
         for (const each of field.elements) Object.assign(each, toElement("instrText"))
-        Object.assign(element, toElement("t"), { text: writeMarks(printedText(field.code)) })
+        Object.assign(element, toElement("t"), { text: field.entry || writeMarks(printedText(field.code)) })
       }
       if (element.name !== "fldChar") addToCode(element, properties)
     }
   }
+}
+
+/** Word draws check boxes and the choice from a list itself. */
+function entryOf(form: XmlElement | undefined) {
+  const box = child(form, "checkBox")
+  if (box) return isOn(box, child(box, "checked") ? "checked" : "default") ? "☑" : "☐"
+  const list = child(form, "ddList")
+  const choice = Number(valueOf(list, "result") ?? valueOf(list, "default") ?? 0)
+  return children(list, "listEntry")[choice]?.attributes["val"] ?? ""
 }
 
 const alignOf = (properties: XmlElement | undefined) => valueOf(properties, "vertAlign")

@@ -105,6 +105,8 @@ const raised = '<w:vertAlign w:val="superscript"/>'
 const fieldSign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
 const code = (text: string) => `<w:r><w:instrText>${text}</w:instrText></w:r>`
 const field = (...content: string[]) => fieldSign("begin") + content.join("") + fieldSign("end")
+const formField = (entry: string) =>
+  `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${entry}</w:ffData></w:fldChar></w:r>${fieldSign("end")}`
 const result = (text: string) => fieldSign("separate") + run(text)
 const box = `<w:txbxContent>${paragraph("图 2")}</w:txbxContent>`
 
@@ -152,6 +154,21 @@ test.for([
     "(2.1)"
   ],
   ["a field within the code of another", [field(code("IF "), field(code("PAGE"), result("7")), result("12"))], "12"],
+  [
+    "check boxes",
+    [
+      formField("<w:checkBox><w:default w:val='0'/><w:checked/></w:checkBox>"),
+      run("已婚 "),
+      formField("<w:checkBox><w:default w:val='1'/><w:checked w:val='0'/></w:checkBox>"),
+      run("未婚")
+    ],
+    "☑已婚 ☐未婚"
+  ],
+  [
+    "the choice from a list",
+    [formField('<w:ddList><w:result w:val="1"/><w:listEntry w:val="硕士"/><w:listEntry w:val="博士"/></w:ddList>')],
+    "博士"
+  ],
   ["a field without an end", [fieldSign("begin"), run("12")], "12"]
 ] as const)("characters are read as they are printed: %s", async ([, runs, text]) => {
   expect(await textOf(`<w:p>${runs.join("")}</w:p>`)).toBe(text)

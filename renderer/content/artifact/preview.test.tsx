@@ -374,6 +374,11 @@ describe("a prepared preview", () => {
     ]
     expect(await prepare("CNKI.xls", bytesOf(exported))).toMatchObject({ sheets: [{ rows }] })
     expect(await prepare("a.xls", "甲\t乙")).toMatchObject({ sheets: [{ rows: [["甲", "乙"]] }] })
+    const xml = `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet" xmlns:ss="urn:schemas-microsoft-com:office:spreadsheet">
+      <Styles><Style ss:ID="d"><NumberFormat ss:Format="Short Date"/></Style></Styles><Worksheet ss:Name="样地"><Table><Row>
+      <Cell><Data ss:Type="String">007</Data></Cell><Cell ss:StyleID="d"><Data ss:Type="DateTime">2024-03-05T00:00:00.000</Data></Cell>
+      </Row></Table></Worksheet></Workbook>`
+    expect(await prepare("SAS.xls", xml)).toMatchObject({ sheets: [{ name: "样地", rows: [["007", "2024/3/5"]] }] })
     expect(await prepare("a.tsv", "a\tb\n".repeat(10_001))).toMatchObject({ sheets: [{ cut: true }] })
   })
 

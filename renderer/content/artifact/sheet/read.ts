@@ -6,13 +6,21 @@ import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/del
 import { MAX_ROWS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"
 import { readWorkbook } from "#renderer/content/artifact/worker/jobs.ts"
 
+const XML_WORKBOOK = /<(\w+:)?Workbook[\s>]/
+/** Comments and a declaration stand before the first element. */
+const MAX_XML_HEAD = 4096
+
 export async function readSheets(bytes: Uint8Array, path: string, signal: AbortSignal): Promise<Sheet[]> {
   const extension = extensionOf(path)
   if (extension === "csv" || extension === "tsv") {
     const text = decodeAnyEncoding(bytes)
     return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
-  if (extension === "xls" && isText(bytes)) return [toSheet("", readTextRows(decodeAnyEncoding(bytes)), String)]
+  if (extension === "xls" && isText(bytes)) {
+    const text = decodeAnyEncoding(bytes)
+    // Statistics programs write Excel's own XML from before 2007.
+    if (!XML_WORKBOOK.test(text.slice(0, MAX_XML_HEAD))) return [toSheet("", readTextRows(text), String)]
+  }
   const sheets =
     extension === "ods"
       ? await (await import("#renderer/content/artifact/sheet/open-document.ts")).readOpenDocumentSheets(bytes)

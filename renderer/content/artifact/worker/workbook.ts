@@ -3,8 +3,9 @@
 import type { CellObject, WorkSheet } from "@e965/xlsx"
 import { shownNumber } from "#common/document/cell-number.ts"
 import { type CellSettings, cellText, hasShifts, readSheets } from "#common/document/cells.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { throwOfficeError } from "#common/office/container.ts"
-import { isOleContainer } from "#common/office/signature.ts"
+import { isOleContainer, isText } from "#common/office/signature.ts"
 import { unpackOfficeFile } from "#renderer/content/artifact/office/package.ts"
 import { toShiftedDigits } from "#renderer/content/artifact/raised-digits.ts"
 import { cellKey, MAX_COLUMNS, MAX_ROWS, type Sheet } from "#renderer/content/artifact/sheet/sheet.ts"
@@ -16,9 +17,10 @@ const MAX_CELL_LENGTH = 32_767
 
 serveWorkerJob(async (bytes: Uint8Array<ArrayBuffer>) => {
   const isOld = isOleContainer(bytes)
+  const text = isText(bytes) ? decodeAnyEncoding(bytes) : undefined
   // The reader unpacks whatever it is given.
-  if (!isOld) await unpackOfficeFile(bytes, MAX_XML_BYTES)
-  const sheets = readSheets(bytes, shownText, MAX_ROWS + 1)
+  if (!isOld && text === undefined) await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  const sheets = readSheets(text ?? bytes, shownText, MAX_ROWS + 1)
   return (await (isOld ? sheets.catch(throwOfficeError) : sheets))
     .filter(({ sheet }) => sheet && sheet["!type"] !== "chart")
     .map(({ name, isHidden, sheet, rows }): Sheet => ({

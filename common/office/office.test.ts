@@ -105,3 +105,17 @@ test.for<[string, (file: Uint8Array) => unknown, Uint8Array, string]>([
 ])("%s is refused", async ([, read, file, reason]) => {
   await expect(async () => read(file)).rejects.toThrow(reason)
 })
+
+test.for([
+  [
+    "before 2002",
+    "CQgQAAAGBQAAAM0HAAAAAAYAAAAvADYAAQABAAEAAAECAwQFBgcICQoLDA0OD1erHFeCMFwgqpLlczsmWrFjFz1xnH9BXNe2NbGns7lkQgACAKELhQAMAHsAAACSH3aOpQhoU/wADwA8iTlgTjft+b7RP9iEI28KAAAACQgQAAAGEAAAAM0HAAAAAAYAAAD9AAoAA1TdrpJA/WbGTwMCDgASZ7xvtRK3zrdnIKOoEAoAAAA="
+  ],
+  [
+    "since 2002",
+    "CQgQAAAGBQAAAM0HAAAAAAYAAAAvAHIAAQACAAIABAAAACgAAAAEAAAAAAAAAAFoAAAEgAAAgAAAAAEAAAAAAAAAAAAAAFIAQwA0AAAAEAAAAAABAgMEBQYHCAkKCwwNDg/2cvDHh06Ogz19O5uRoSsrFAAAAL34iD8eboprfmhLZhsW4xVZNESrQgACAE1xhQAMALcAAADs5ZeqjlJjV/wADwAl/Wd+nlO4A1fjV+vDjAkKAAAACQgQAAAGEAAAAM0HAAAAAAYAAAD9AAoAWWLhFjkWnhNE5gMCDgCJ9T7x6U31stsxPrJN5AoAAAA="
+  ]
+])("a workbook that Excel opens without asking for its password is read: encrypted %s", async ([, stream]) => {
+  const file = containerOf({ Workbook: Buffer.from(stream!, "base64") })
+  expect(await sheetTexts(file)).toMatchObject([{ title: "样地", text: "A1\t绿地\t27.5" }])
+})

@@ -12,9 +12,10 @@ import {
   type WorkBook,
   write
 } from "@e965/xlsx"
-import type { CFB$Container } from "cfb"
+import { type CFB$Container, find } from "cfb"
 import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
 import { markCrossedOut } from "#common/office/crossed-out-cells.ts"
+import { decryptWorkbook } from "#common/office/default-password.ts"
 import { isOleContainer, isZip } from "#common/office/signature.ts"
 
 /** What the package doesn't declare. The functions parse an opened file. */
@@ -36,7 +37,7 @@ export async function convertToXlsx(source: Uint8Array | string) {
 export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) {
   const common: ParsingOptions = { cellNF: true, dateNF: "yyyy/m/d", dense: true, sheetRows }
   if (typeof source === "string") return limitCells(read(source, { ...common, type: "string", raw: true }))
-  const old = isOleContainer(source) ? openOleContainer(source).container : undefined
+  const old = isOleContainer(source) ? await openOldWorkbook(source) : undefined
   // Files from before Excel 97 store Chinese in the encoding of the system.
   if (old) set_cptable(await import("@e965/xlsx/dist/cpexcel.full.mjs"))
   try {
@@ -59,6 +60,16 @@ export async function parseWorkbook(source: Uint8Array | string, sheetRows = 0) 
     const isLocked = error instanceof Error && /password|encrypt/i.test(error.message)
     throw isLocked ? new Error("password", { cause: error }) : error
   }
+}
+
+async function openOldWorkbook(bytes: Uint8Array) {
+  const { container, stream } = openOleContainer(bytes)
+  const records = stream("Workbook")
+  const plain = records && (await decryptWorkbook(records))
+  // Written in place, because the package has added functions to the array.
+  const content = find(container, "/Workbook")?.content
+  if (content) plain?.forEach((byte, index) => (content[index] = byte))
+  return container
 }
 
 function limitCells(workbook: WorkBook) {

@@ -12,16 +12,23 @@ const FORMATS = new Map<string, { readonly format: DocumentFormat; readonly mime
   ["dotx", { format: "word", mime: `${OPEN_XML}.wordprocessingml.document` }],
   ["doc", { format: "word", mime: "application/msword" }],
   ["dot", { format: "word", mime: "application/msword" }],
+  ["wps", { format: "word", mime: "application/msword" }],
+  ["wpt", { format: "word", mime: "application/msword" }],
+  ["rtf", { format: "word", mime: "application/rtf" }],
   ["pptx", { format: "slides", mime: `${OPEN_XML}.presentationml.presentation` }],
   ["pptm", { format: "slides", mime: `${OPEN_XML}.presentationml.presentation` }],
   ["potx", { format: "slides", mime: `${OPEN_XML}.presentationml.presentation` }],
   ["ppsx", { format: "slides", mime: `${OPEN_XML}.presentationml.presentation` }],
   ["ppt", { format: "slides", mime: "application/vnd.ms-powerpoint" }],
   ["pps", { format: "slides", mime: "application/vnd.ms-powerpoint" }],
+  ["dps", { format: "slides", mime: "application/vnd.ms-powerpoint" }],
   ["xlsx", { format: "sheets", mime: `${OPEN_XML}.spreadsheetml.sheet` }],
   ["xlsm", { format: "sheets", mime: `${OPEN_XML}.spreadsheetml.sheet` }],
   ["xltx", { format: "sheets", mime: `${OPEN_XML}.spreadsheetml.sheet` }],
-  ["xls", { format: "sheets", mime: "application/vnd.ms-excel" }]
+  ["xlsb", { format: "sheets", mime: "application/vnd.ms-excel.sheet.binary.macroenabled.12" }],
+  ["xls", { format: "sheets", mime: "application/vnd.ms-excel" }],
+  ["et", { format: "sheets", mime: "application/vnd.ms-excel" }],
+  ["ods", { format: "sheets", mime: "application/vnd.oasis.opendocument.spreadsheet" }]
 ])
 
 /** Returns undefined for all other files, such as plain text. */

@@ -47,11 +47,13 @@ test("crossed-out and raised text of a document is marked, its symbols are read,
     再删: [0x53, 0x2a, 1],
     不删: [0x37, 0x08, 0],
     "-3": [0x48, 0x2a, 1],
-    "(": [0x09, 0x6a, 0, 0, 0x6d, 0xf0]
+    "(": [0x09, 0x6a, 0, 0, 0x6d, 0xf0],
+    x: [0x45, 0x48, 0xf8, 0xff],
+    整行: [0x45, 0x48, 8, 0]
   }
-  const body = "样本旧值 12\r第二\x13 PAGE \x147\x15，再删不删10-3 (g\r"
+  const body = "样本旧值 12\r第二\x13 PAGE \x147\x15，再删不删10-3 (g COx\r整行\r"
   expect(await documentText(docOf({ body, comments: "导师：重写\r", formats }), true)).toBe(
-    "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删10^{-3} μg\n\n[Comments]\n导师：重写"
+    "样本~~旧值 12~~\n~~第二~~7，~~再删~~不删10^{-3} μg CO_x\n整行\n\n[Comments]\n导师：重写"
   )
 })
 

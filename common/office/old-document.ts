@@ -1,4 +1,4 @@
-// Reads the text of a .doc file.
+// Reads the text of a .doc file, which can also be an RTF file.
 
 import WordOleExtractor from "word-extractor/lib/word-ole-extractor.js"
 import { readFormulaField } from "#common/document/formula/field.ts"
@@ -7,16 +7,8 @@ import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text-marks.ts"
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/office/old-format.ts"
-
-/** Contains marks for crossed-out, raised and lowered text. */
-interface OldDocument {
-  /** Each line is a paragraph or a table row. Each cell of a row ends with a tab. */
-  body: string
-  textBoxes: string
-  footnotes: string
-  endnotes: string
-  comments: string
-}
+import type { OldDocument } from "#common/office/old-text.ts"
+import { isRichText, readRichText } from "#common/office/rich-text.ts"
 
 const ENCRYPTED = 0x100
 /** The code of the property of characters that were deleted while changes were tracked. */
@@ -25,6 +17,9 @@ const HIDDEN = 0x083c
 const [CROSSED_OUT_ONCE, CROSSED_OUT_TWICE] = [0x0837, 0x2a53]
 /** Its value is 1 for raised characters, and 2 for lowered ones. */
 const SHIFT = 0x2a48
+/** Half points by which characters are raised or lowered. Fewer only make them look better. */
+const POSITION = 0x4845
+const MIN_POSITION = 4
 const SHIFT_SIGNS = ["", RAISED, LOWERED]
 /** The number of a font and a character of it, which is printed in place of the one in the text. */
 const SYMBOL = 0x6a09
@@ -44,6 +39,7 @@ const [START, END] = ["\ue013", "\ue015"]
 const FORMULA = /\x13(\s*(?:EQ\b|EMBED\s+Equation)[^\x13-\x15]*)(?:\x14[^\x13-\x15]*)?\x15/gi
 
 export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
+  if (isRichText(bytes)) return readRichText(bytes)
   const { stream } = openOleContainer(bytes)
   const content = stream("WordDocument")
   if (!content) throw new Error("legacy")
@@ -95,10 +91,16 @@ class Extractor extends WordOleExtractor {
   #readFormat({ start: rangeStart, end: rangeEnd, properties }: FormattedRange, fonts: readonly string[]) {
     const symbol = properties.get(SYMBOL)
     const isCrossedOut = isOn(properties, CROSSED_OUT_ONCE) || isOn(properties, CROSSED_OUT_TWICE)
-    const signs = [SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? "", isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
-    if (symbol === undefined && signs.length === 0) return
+    const shift = SHIFT_SIGNS[properties.get(SHIFT) ?? 0] ?? ""
+    const position = shift ? "" : signOfPosition(properties.get(POSITION) ?? 0)
+    const signs = [shift, isCrossedOut ? CROSSED_OUT : ""].filter(Boolean)
+    if (symbol === undefined && position === "" && signs.length === 0) return
     for (const { piece, from, to } of this.#placesOf(rangeStart, rangeEnd)) {
       const start = piece.startCp + from
+      // A line that is raised as a whole has no raised characters.
+      const isWholeLine =
+        isLineEnd(piece.text[from - 1]) && (isLineEnd(piece.text[to - 1]) || isLineEnd(piece.text[to]))
+      if (position && !isWholeLine) this.#marked.push({ sign: position, start, end: piece.startCp + to })
       if (symbol !== undefined) this.#symbols.set(start, fromSymbolFont(symbol >>> 16, fonts[symbol & 0xffff]))
       for (const sign of signs) this.#marked.push({ sign, start, end: piece.startCp + to })
     }
@@ -160,6 +162,14 @@ class Extractor extends WordOleExtractor {
 
   override documentStream = async (_: unknown, name: string) => this.#stream(name)
   override streamBuffer = async (content: Uint8Array) => new Bytes(content)
+}
+
+const isLineEnd = (character = "\r") => character === "\r" || character === "\x07"
+
+function signOfPosition(unsigned: number) {
+  const position = (unsigned << 16) >> 16
+  if (Math.abs(position) < MIN_POSITION) return ""
+  return position > 0 ? RAISED : LOWERED
 }
 
 /** The functions of Node's `Buffer` that the package uses, which pages don't have. */

@@ -2,6 +2,7 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import { isRichText } from "#common/office/rich-text.ts"
 import { isOleContainer, isText } from "#common/office/signature.ts"
 import { artifactBytes, type ArtifactContent, artifactJSON } from "#renderer/content/artifact/artifact-content.ts"
 import type { FrameOptions } from "#renderer/content/artifact/frame-document.ts"
@@ -71,8 +72,8 @@ const preparations: Record<ArtifactKind, Preparation> = {
   },
   async word(bytes, request) {
     // Systems of universities export web pages as .doc files, which Word opens too.
-    if (isText(bytes)) return prepareWebPage(bytes, request)
-    if (isOleContainer(bytes)) {
+    if (isText(bytes) && !isRichText(bytes)) return prepareWebPage(bytes, request)
+    if (isOleContainer(bytes) || isText(bytes)) {
       const { renderOldDocument } = await import("#renderer/content/artifact/office/old.ts")
       return prepareTextFrame(await renderOldDocument(bytes, request.signal))
     }
@@ -106,8 +107,8 @@ async function prepareFrame(markup: string, options?: FrameOptions) {
 const prepareTextFrame = async (markup: string) => ({ ...(await prepareFrame(markup)), textOnly: true }) as const
 
 function prepareWebPage(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
-  if (!/^\s*</.test(decodeAnyEncoding(bytes.subarray(0, 512)))) throw new Error("legacy")
-  return preparations.html(bytes, request)
+  const isPage = /^\s*</.test(decodeAnyEncoding(bytes.subarray(0, 512)))
+  return isPage ? preparations.html(bytes, request) : prepareText(bytes, request)
 }
 
 const preparePagedFrame = async ({

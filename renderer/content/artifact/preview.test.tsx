@@ -473,6 +473,13 @@ describe("a prepared preview", () => {
     expect(await prepare("样地.xls", file)).toMatchObject({ sheets: [{ name: "样地", rows: [["比例", "15.3%"]] }] })
   })
 
+  test("tables that statistics programs save as RTF are shown", async () => {
+    const table = bytesOf(String.raw`{\rtf1\trowd\cellx1\cellx2\pard\intbl 绿地率\cell -0.05{\super **}\cell\row}`)
+    const html = expect.stringContaining("<td>绿地率</td><td>-0.05<sup>**</sup></td>")
+    expect(await prepare("回归.doc", table)).toMatchObject({ html, textOnly: true })
+    expect(await prepare("笔记.doc", bytesOf("绿地"))).toMatchObject({ type: "text", text: "绿地" })
+  })
+
   const failures: [path: string, failure: string, make: () => Promise<Uint8Array> | Uint8Array][] = [
     ["entries.zip", "size", () => zipOfNames(names(10_001))],
     ["chapters.epub", "size", () => book(Array.from({ length: 201 }, () => "a"))],
@@ -483,7 +490,6 @@ describe("a prepared preview", () => {
     ["bomb.odt", "size", () => zip({ "content.xml": " ".repeat(8 * MIB + 1) })],
     ["bomb.docx", "size", () => zip({ "word/document.xml": " ".repeat(17 * MIB) })],
     ["old.doc", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
-    ["rich.doc", "legacy", () => bytesOf("{\\rtf1 稿}")],
     ["locked.doc", "password", () => docOf({ body: "密", isLocked: true })],
     ["locked.docx", "password", () => containerOf({ EncryptedPackage: new Uint8Array(9) })],
     ["old.xls", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],

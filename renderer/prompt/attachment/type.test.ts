@@ -15,6 +15,7 @@ test.for<[string, string, number[], string | undefined]>([
   ["some controls", "", withControls(30), "text/plain"],
   ["more controls", "", withControls(31), undefined],
   ["旧稿.DOC", "application/msword", [0], "application/msword"],
+  ["回归.doc", "application/msword", [...new TextEncoder().encode("{\\rtf1 x}")], "application/msword"],
   ["引文.xls", "application/vnd.ms-excel", [60, 116], "text/plain"]
 ])("the type of %s, declared as %j", async ([name, type, bytes, mime]) => {
   expect(await attachmentMime(new File([new Uint8Array(bytes)], name, { type }))).toBe(mime)

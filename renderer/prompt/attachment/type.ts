@@ -3,6 +3,7 @@
 import { documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
 import { mediaTypes } from "#common/media-type.ts"
+import { isRichText } from "#common/office/rich-text.ts"
 
 const directMimes = new Set(mediaTypes.values())
 
@@ -24,9 +25,12 @@ export async function attachmentMime(file: File) {
   if (directMimes.has(declared)) return declared
   const mimeOfName = mediaTypes.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
   if (mimeOfName && (!declared || declared === "application/octet-stream")) return mimeOfName
-  const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || (await looksLikeText(file))
+  const document = documentType(file.name)
+  const start = new Uint8Array(await file.slice(0, SAMPLE_BYTES).arrayBuffer())
+  if (document?.format === "word" && isRichText(start)) return document.mime
+  const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || looksLikeText(start)
   // Last, because databases export tables of HTML as ".xls", and Graphviz uses ".dot".
-  return isText ? "text/plain" : documentType(file.name)?.mime
+  return isText ? "text/plain" : document?.mime
 }
 
 /** Converts text to UTF-8. `chineseEncoding` is used for short texts that could be in several encodings. */
@@ -37,8 +41,7 @@ export async function toUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "
   return encoding === "utf-8" && !text.includes("\uFFFD") ? file : new Blob([text], { type: "text/plain" })
 }
 
-async function looksLikeText(file: File) {
-  const sample = new Uint8Array(await file.slice(0, SAMPLE_BYTES).arrayBuffer())
+function looksLikeText(sample: Uint8Array) {
   if (guessEncoding(sample).startsWith("utf-16")) return true
   const controls = sample.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
   return !sample.includes(0) && (sample.length === 0 || controls.length / sample.length <= MAX_CONTROL_SHARE)

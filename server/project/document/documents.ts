@@ -85,7 +85,9 @@ function* make() {
       )
       yield* Effect.mapError(saving, (error) =>
         typeof error === "string"
-          ? new UnreadableDocumentError({ message: `The text of ${name} can't be read. ${REASONS[error]}` })
+          ? new UnreadableDocumentError({
+              message: `The text of ${name} can't be read. ${basename(name).startsWith("~$") ? LOCK_FILE : REASONS[error]}`
+            })
           : error
       )
       return path
@@ -94,6 +96,9 @@ function* make() {
 }
 
 const touch = (path: string) => Effect.promise(() => utimes(path, new Date(), new Date()).catch(() => {}))
+
+const LOCK_FILE =
+  "It isn't the document, but only says who has it open. The document's name ends the same, and begins without ~$."
 
 const REASONS: Record<DocumentFlaw, string> = {
   locked: "It has a password, which the user would have to remove.",

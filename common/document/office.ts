@@ -7,14 +7,13 @@ import { textWithRemarks } from "#common/document/remarks.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
 import { readSlides } from "#common/document/slides.ts"
 import { writeMarks } from "#common/document/text-marks.ts"
-import { webPageText } from "#common/document/web-page.ts"
+import { savedPageText } from "#common/document/web-page.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
-import { isRichText } from "#common/office/rich-text.ts"
-import { isOleContainer, isText } from "#common/office/signature.ts"
+import { isOleContainer, isRichText, isText } from "#common/office/signature.ts"
 
 /** The messages of the errors that the readers throw. */
 const FLAWS = new Map<string, DocumentFlaw>([
@@ -28,7 +27,7 @@ const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged
 export const documentText = (bytes: Uint8Array, withRemarks = false) =>
   withDocumentFailures(async () => {
     if (isOleContainer(bytes) || isRichText(bytes)) return oldDocumentText(bytes, withRemarks)
-    if (isText(bytes)) return textOfPage(decodeAnyEncoding(bytes))
+    if (isText(bytes)) return savedPageText(bytes)
     const document = await openWord(bytes, BUDGET)
     if (withRemarks) return textWithRemarks(document)
     return [document.body, document.part("footnotes"), document.part("endnotes")].map((part) => textIn(part)).join("\n")
@@ -65,9 +64,6 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
     throw new DocumentFailure((error instanceof Error && FLAWS.get(error.message)) || "damaged", error)
   }
 }
-
-/** Plain text can have the name of a document too. */
-const textOfPage = (text: string) => (/^\s*</.test(text) ? webPageText(text) : text)
 
 /** The old format doesn't tell where the notes and comments belong. */
 async function oldDocumentText(bytes: Uint8Array, withRemarks: boolean) {

@@ -1,12 +1,45 @@
-// Extracts the text of a web page that was saved as a .doc file, as systems of universities do.
+// Extracts the text of documents that programs and websites save as text under the name .doc: web pages, alone or in an
+// archive with their pictures, and Word's XML from before 2007.
 
 import { Parser } from "htmlparser2"
+import { textIn } from "#common/document/office-text.ts"
 import { LOWERED, RAISED, writeMarks } from "#common/document/text-marks.ts"
+import { parseXml } from "#common/document/xml.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import { isWebArchive, isWordXml } from "#common/office/signature.ts"
 
 const SKIPPED = new Set(["script", "style", "title", "xml"])
 const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 li tr br table ul ol pre blockquote".split(" "))
+const CHUNK_BYTES = 4096
 
-export function webPageText(html: string) {
+export function savedPageText(bytes: Uint8Array) {
+  const text = decodeAnyEncoding(isWebArchive(bytes) ? pageInArchive(bytes) : bytes)
+  if (isWordXml(bytes)) return textIn(parseXml(text))
+  // Plain text can have the name of a document too.
+  return /^\s*</.test(text) ? webPageText(text) : text
+}
+
+export function pageInArchive(bytes: Uint8Array) {
+  // Each byte becomes a character.
+  const source = Array.from({ length: Math.ceil(bytes.length / CHUNK_BYTES) }, (_, index) =>
+    String.fromCharCode(...bytes.subarray(index * CHUNK_BYTES, (index + 1) * CHUNK_BYTES))
+  ).join("")
+  const boundary = /boundary="?([^"\r\n;]+)/i.exec(source)?.[1]
+  const part = source.split(`--${boundary}`).find((each) => /^Content-Type:\s*text\/html/im.test(each))
+  const [head, ...paragraphs] = part?.trimStart().split(/\r?\n\r?\n/) ?? [""]
+  const body = paragraphs.join("\n\n")
+  const encoding = /^Content-Transfer-Encoding:\s*(\S+)/im.exec(head!)?.[1]?.toLowerCase()
+  const decoded =
+    encoding === "base64" ? atob(body.replace(/\s/g, "")) : encoding === "quoted-printable" ? unquote(body) : body
+  return Uint8Array.from(decoded, (character) => character.charCodeAt(0))
+}
+
+const unquote = (text: string) =>
+  text
+    .replace(/=[ \t]*\r?\n/g, "")
+    .replace(/=([\da-f]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+
+function webPageText(html: string) {
   const lines = [""]
   let skippedDepth = 0
   let shift = ""

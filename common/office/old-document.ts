@@ -8,7 +8,8 @@ import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text
 import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
 import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/office/old-format.ts"
 import type { OldDocument } from "#common/office/old-text.ts"
-import { isRichText, readRichText } from "#common/office/rich-text.ts"
+import { readRichText } from "#common/office/rich-text.ts"
+import { isRichText } from "#common/office/signature.ts"
 
 const ENCRYPTED = 0x100
 /** The code of the property of characters that were deleted while changes were tracked. */

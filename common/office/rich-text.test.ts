@@ -24,6 +24,15 @@ test.for([
   expect((await documentText(file)).trimEnd()).toBe(text)
 })
 
+test("a web page in an archive with its pictures is read, and Word's old XML", async () => {
+  const archive = `MIME-Version: 1.0\r\nContent-Type: multipart/related; boundary="-=x"\r\n\r\n---=x\r
+Content-Transfer-Encoding: quoted-printable\r\nContent-Type: text/html; charset="gb2312"\r\n\r\n<p class=3Da>=C2=DB=CE=\r
+=C4 2.5</p>\r\n---=x--`
+  expect((await documentText(new TextEncoder().encode(archive))).trim()).toBe("论文 2.5")
+  const xml = `<?xml version="1.0"?><w:wordDocument xmlns:w="w"><w:p><w:r><w:t>摘要</w:t></w:r></w:p><w:p><w:r><w:t>1</w:t></w:r></w:p></w:wordDocument>`
+  expect((await documentText(new TextEncoder().encode(xml))).trim()).toBe("摘要\n1")
+})
+
 test("a web page that was saved as a document is read", async () => {
   const page = "<html><title>x</title><style>p{}</style><p>10<sup>3</sup>\n例<br>甲<table><tr><td>乙<td>1.5</table>"
   expect((await documentText(new TextEncoder().encode(page))).trim()).toBe("10^3 例\n甲\n乙\t1.5")

@@ -85,9 +85,6 @@ interface Group {
   substitutes: number
 }
 
-export const isRichText = (bytes: Uint8Array) =>
-  new TextDecoder("windows-1252").decode(bytes.subarray(0, 16)).includes("{\\rtf")
-
 export function readRichText(bytes: Uint8Array): OldDocument {
   const source = decodeAnyEncoding(bytes)
   const fonts = readFonts(source)

@@ -2,8 +2,7 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import { isRichText } from "#common/office/rich-text.ts"
-import { isOleContainer, isText } from "#common/office/signature.ts"
+import { isOleContainer, isRichText, isText, isWebArchive } from "#common/office/signature.ts"
 import { artifactBytes, type ArtifactContent, artifactJSON } from "#renderer/content/artifact/artifact-content.ts"
 import type { FrameOptions } from "#renderer/content/artifact/frame-document.ts"
 import { type ArtifactKind, artifactMime } from "#renderer/content/artifact/kind.ts"
@@ -106,9 +105,11 @@ async function prepareFrame(markup: string, options?: FrameOptions) {
 
 const prepareTextFrame = async (markup: string) => ({ ...(await prepareFrame(markup)), textOnly: true }) as const
 
-function prepareWebPage(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
-  const isPage = /^\s*</.test(decodeAnyEncoding(bytes.subarray(0, 512)))
-  return isPage ? preparations.html(bytes, request) : prepareText(bytes, request)
+async function prepareWebPage(bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) {
+  const { pageInArchive } = await import("#common/document/web-page.ts")
+  const page = isWebArchive(bytes) ? pageInArchive(bytes) : bytes
+  const isPage = /^\s*</.test(decodeAnyEncoding(page.subarray(0, 512)))
+  return isPage ? preparations.html(page, request) : prepareText(page, request)
 }
 
 const preparePagedFrame = async ({

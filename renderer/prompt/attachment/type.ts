@@ -3,7 +3,7 @@
 import { documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
 import { mediaTypes } from "#common/media-type.ts"
-import { isRichText } from "#common/office/rich-text.ts"
+import { isEncodedDocument } from "#common/office/signature.ts"
 
 const directMimes = new Set(mediaTypes.values())
 
@@ -27,7 +27,7 @@ export async function attachmentMime(file: File) {
   if (mimeOfName && (!declared || declared === "application/octet-stream")) return mimeOfName
   const document = documentType(file.name)
   const start = new Uint8Array(await file.slice(0, SAMPLE_BYTES).arrayBuffer())
-  if (document?.format === "word" && isRichText(start)) return document.mime
+  if (document?.format === "word" && isEncodedDocument(start)) return document.mime
   const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || looksLikeText(start)
   // Last, because databases export tables of HTML as ".xls", and Graphviz uses ".dot".
   return isText ? "text/plain" : document?.mime

@@ -3,7 +3,7 @@
 import { extname } from "node:path"
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
-import { isRichText } from "#common/office/rich-text.ts"
+import { isEncodedDocument } from "#common/office/signature.ts"
 import { ATTACHMENT_MIMES, isPdf, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 
@@ -27,7 +27,7 @@ export function fileKind(path: string, sample: Uint8Array): FileKind {
   const isBinary = isBinaryFile(path, sample)
   const document = documentType(path)
   // Graphviz uses ".dot" too, and websites save HTML as ".doc".
-  if (document?.format === "word" && !isBinary && !isRichText(sample)) return { type: "text" }
+  if (document?.format === "word" && !isBinary && !isEncodedDocument(sample)) return { type: "text" }
   // Reading a PDF without its beginning mostly fails, and the error says that it is damaged.
   if (document) return { type: "document", ...document }
   if (ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase())) return { type: "artifact" }

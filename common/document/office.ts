@@ -7,10 +7,9 @@ import { textWithRemarks } from "#common/document/remarks.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
 import { readSlides } from "#common/document/slides.ts"
 import { writeMarks } from "#common/document/text-marks.ts"
-import { savedPageText } from "#common/document/web-page.ts"
+import { decodeSavedText, savedPageText } from "#common/document/web-page.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
-import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { readOldDocument } from "#common/office/old-document.ts"
 import { readOldSlides } from "#common/office/old-slides.ts"
 import { isOleContainer, isRichText, isText } from "#common/office/signature.ts"
@@ -47,7 +46,7 @@ const FIRST_ROWS = 1000
 /** Returns the name and the rows of each sheet. If `mayShorten` is set, a large workbook has only its first rows. */
 export const spreadsheetTexts = (bytes: Uint8Array, mayShorten = false) =>
   withDocumentFailures(async () => {
-    if (isText(bytes)) return sheetTexts(decodeAnyEncoding(bytes))
+    if (isText(bytes)) return sheetTexts(decodeSavedText(bytes))
     // Throws if the unpacked file would exceed the budget.
     const files = isOleContainer(bytes) ? [] : await listZip(bytes, BUDGET)
     const unpackedBytes = files.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)

@@ -13,11 +13,15 @@ const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 li tr br table ul ol pre blockqu
 const CHUNK_BYTES = 4096
 
 export function savedPageText(bytes: Uint8Array) {
-  const text = decodeAnyEncoding(isWebArchive(bytes) ? pageInArchive(bytes) : bytes)
+  const text = decodeSavedText(bytes)
   if (isWordXml(bytes)) return textIn(parseXml(text))
   // Plain text can have the name of a document too.
   return /^\s*</.test(text) ? webPageText(text) : text
 }
+
+/** Decodes a text, or the web page in an archive. */
+export const decodeSavedText = (bytes: Uint8Array) =>
+  decodeAnyEncoding(isWebArchive(bytes) ? pageInArchive(bytes) : bytes)
 
 export function pageInArchive(bytes: Uint8Array) {
   // Each byte becomes a character.
@@ -25,13 +29,19 @@ export function pageInArchive(bytes: Uint8Array) {
     String.fromCharCode(...bytes.subarray(index * CHUNK_BYTES, (index + 1) * CHUNK_BYTES))
   ).join("")
   const boundary = /boundary="?([^"\r\n;]+)/i.exec(source)?.[1]
-  const part = source.split(`--${boundary}`).find((each) => /^Content-Type:\s*text\/html/im.test(each))
-  const [head, ...paragraphs] = part?.trimStart().split(/\r?\n\r?\n/) ?? [""]
+  const pages = source.split(`--${boundary}`).filter((part) => /^Content-Type:\s*text\/html/im.test(part))
+  // The sheets of a workbook have a page each, and the first one only arranges them.
+  const isArranged = /<frameset/i.test(pages[0] ?? "")
+  const decoded = (isArranged ? pages.slice(1) : pages.slice(0, 1)).map(decodePart).join("\n")
+  return Uint8Array.from(decoded, (character) => character.charCodeAt(0))
+}
+
+function decodePart(part: string) {
+  const [head, ...paragraphs] = part.trimStart().split(/\r?\n\r?\n/)
   const body = paragraphs.join("\n\n")
   const encoding = /^Content-Transfer-Encoding:\s*(\S+)/im.exec(head!)?.[1]?.toLowerCase()
-  const decoded =
-    encoding === "base64" ? atob(body.replace(/\s/g, "")) : encoding === "quoted-printable" ? unquote(body) : body
-  return Uint8Array.from(decoded, (character) => character.charCodeAt(0))
+  if (encoding === "base64") return atob(body.replace(/\s/g, ""))
+  return encoding === "quoted-printable" ? unquote(body) : body
 }
 
 const unquote = (text: string) =>

@@ -1,3 +1,4 @@
+import { decodeSavedText } from "#common/document/web-page.ts"
 import { placeCells } from "#common/document/web-table.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isText } from "#common/office/signature.ts"
@@ -17,7 +18,7 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
     return [toSheet("", delimitedRows(text, extension === "csv" ? separatorOf(text) : "\t"), String)]
   }
   if (extension === "xls" && isText(bytes)) {
-    const text = decodeAnyEncoding(bytes)
+    const text = decodeSavedText(bytes)
     // Statistics programs write Excel's own XML from before 2007.
     if (!XML_WORKBOOK.test(text.slice(0, MAX_XML_HEAD))) return [toSheet("", readTextRows(text), String)]
   }

@@ -99,7 +99,8 @@ export function readRichText(bytes: Uint8Array): OldDocument {
   let group: Group = { ...plain, part: "body", isSkipped: false, substitutes: 1 }
   let decoder = decoderOf(group.font)
   let substitutesLeft = 0
-  let cellStart = 0
+  /** The text before the current cell or paragraph. */
+  const finished: string[] = []
 
   function enter(next: Group) {
     if (next.font !== group.font) decoder = decoderOf(next.font)
@@ -121,6 +122,7 @@ export function readRichText(bytes: Uint8Array): OldDocument {
   const writeBytes = (bytes: Uint8Array) => write(decoder.decode(bytes, { stream: true }))
 
   function writeText(text: string) {
+    if (group.isSkipped) return
     const shown = text.slice(substitutesLeft)
     substitutesLeft = Math.max(0, substitutesLeft - text.length)
     // Some programs don't escape what isn't ASCII.
@@ -131,9 +133,8 @@ export function readRichText(bytes: Uint8Array): OldDocument {
   /** Puts each row of a table on a line, and a tab behind each cell. */
   function endCell(end: string) {
     if (group.isSkipped || group.part !== "body") return
-    const cell = document.body.slice(cellStart).trim().replace(/\s+/g, " ")
-    document.body = document.body.slice(0, cellStart) + cell + end
-    cellStart = document.body.length
+    finished.push(document.body.trim().replace(/\s+/g, " "), end)
+    document.body = ""
   }
 
   function obey(word: string, value: number | undefined, isOptional: boolean) {
@@ -156,8 +157,10 @@ export function readRichText(bytes: Uint8Array): OldDocument {
     else if (word === "super" || word === "up") group.shift = isOn ? RAISED : ""
     else if (word === "sub" || word === "dn") group.shift = isOn ? LOWERED : ""
     else if (word === "nosupersub") group.shift = ""
-    else if (word === "trowd" && !group.isSkipped && group.part === "body") cellStart = document.body.length
-    else if (word === "cell") endCell("\t")
+    else if (word === "trowd" && !group.isSkipped && group.part === "body") {
+      finished.push(document.body)
+      document.body = ""
+    } else if (word === "cell") endCell("\t")
     else if (word === "row") endCell("\n")
   }
 
@@ -173,7 +176,7 @@ export function readRichText(bytes: Uint8Array): OldDocument {
       else enter(outerGroups.pop() ?? group)
     }
   }
-  return document
+  return { ...document, body: finished.join("") + document.body }
 }
 
 const toSymbol = (sign: string, { name }: Font) => fromSymbolFont(sign.codePointAt(0)!, name)

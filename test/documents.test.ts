@@ -29,7 +29,8 @@ it.live("the read tool returns the text of documents, which can't be edited as t
       "扫描.pdf": pdfOf([[]]),
       "稿.docx": draft,
       "气温.xlsx": write(table, { type: "buffer", bookType: "xlsx" }),
-      "旧稿.doc": docOf({ body: "旧稿\r", comments: "删去\r" })
+      "旧稿.doc": docOf({ body: "旧稿\r", comments: "删去\r" }),
+      "~$稿.docx": Buffer.alloc(162)
     })
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, project })
@@ -39,7 +40,8 @@ it.live("the read tool returns the text of documents, which can't be edited as t
         { call: "read", with: { filePath: "扫描.pdf" } },
         { call: "read", with: { filePath: "稿.docx" } },
         { call: "read", with: { filePath: "气温.xlsx", offset: 3 } },
-        { call: "read", with: { filePath: "旧稿.doc" } }
+        { call: "read", with: { filePath: "旧稿.doc" } },
+        { call: "read", with: { filePath: "~$稿.docx" } }
       ],
       [
         { call: "edit", with: { filePath: "稿.docx", oldString: "绿地", newString: "湿地" } },
@@ -53,7 +55,8 @@ it.live("the read tool returns the text of documents, which can't be edited as t
       ["error", "It is a scan"],
       ["completed", "1: Text of a Word document, which edit and write can't change.\n2: \n3: 绿地"],
       ["completed", "3: [Sheet 1: 气温]\n4: A1\t样地\t27.5"],
-      ["completed", "so 10³ may read 103.\n2: \n3: 旧稿\n4: \n5: [Comments]\n6: 删去"],
+      ["completed", "are missing.\n2: \n3: 旧稿\n4: \n5: [Comments]\n6: 删去"],
+      ["error", "who has it open"],
       ["error", "would damage it"],
       ["error", "would damage it"]
     ] as const

@@ -167,7 +167,7 @@ export function coversLaterTexts(pattern: string) {
 }
 
 const documents =
-  /\.(tex|ltx|sty|cls|bst|bib|bbl|md|markdown|txt|log|out|html?|docx?|pptx?|od[pst]|pdf|eps|svg|png|jpe?g|gif|tiff?)$/i
+  /(?<!(?:^|\/)CMakeLists)\.(tex|ltx|sty|cls|bst|bib|bbl|md|markdown|txt|log|out|html?|docx?|pptx?|od[pst]|pdf|eps|svg|png|jpe?g|gif|tiff?)$/i
 export const isDocument = (path: string) => documents.test(path)
 
 const data = /\.(csv|tsv|dat|xlsx?|parquet|feather|h5|mat|sav|dta|zip|gz)$/i
@@ -201,12 +201,23 @@ export function mayRun(command: string, path: string) {
   if (command.startsWith(programPatternPrefix)) return false
   if (runsDocuments.test(command)) return true
   if (arrangers.test(command)) return isUsedByPrograms(path)
-  const isNamed = path !== "" && command.includes(basename(path))
+  const isNamed = path !== "" && hasName(command, path)
   if (typesetters.test(command))
     return isUsedByPrograms(path) || (!isText(path) && (isNamed || (path !== "" && programLoaders.test(command))))
   const [program = command] = scriptCall.exec(command) ?? []
-  return !isText(path) || (isNamed && program.includes(basename(path))) || /[*?[]/.test(program)
+  return !isText(path) || (isNamed && hasName(program, path)) || buildsNames.test(program)
 }
+
+/** Shells leave out the quotes within a name, as in "sh 'a'.txt", and some file systems ignore case. */
+const hasName = (command: string, path: string) => toPlainText(command).includes(toPlainText(basename(path)))
+const toPlainText = (text: string) =>
+  text
+    .replace(/["'\\]/g, "")
+    .normalize("NFKC")
+    .toLowerCase()
+
+/** A wildcard, a list or a variable, which can stand for any name. */
+const buildsNames = /[*?[{$\x60]/
 
 /** What follows the name of a script are its data. */
 const scriptCall = /^(bash|julia|node|python3?|Rscript|sh) (?!-)[^\s*?[]+\.(jl|js|py|R|sh)(?= |$)/

@@ -6,9 +6,9 @@ const call = String.raw`\b(?:for|g?sub|if|index|int|length|log|match|printf?|spl
 const number = String.raw`(?<![\w.])[\d.]+(?![\w.])`
 const text = String.raw`"(?:[^"\\\n]|\\[^\n])*"`
 /** After these signs, a slash can't divide. In brackets, it ends the pattern only for some versions of awk. */
-const pattern = String.raw`(?<=(?:^|[{};(,!~&|])\s*)/(?:[^/\\[\n]|\\[^\n]|\[\^?[^^\\[\]/\n][^\\[\]/\n]*\])+/`
+const pattern = String.raw`(?<=(?:^|[{};(,!~&|\n])[ \t]*)/(?:[^/\\[\n]|\\[^\n]|\[\^?[^^\\[\]/\n][^\\[\]/\n]*\])+/`
 /** After these words and signs, a slash can't begin a pattern, and the last one can't either. */
-const division = String.raw`/(?:(?<=(?:\d|\]|\b(?:[a-z]|count|sum|total|N[RF]))\s*/)|(?![^]*/))`
+const division = String.raw`/(?:(?<=(?:\d|\]|\b(?:[a-z]|count|sum|total|N[RF]))[ \t]*/)|(?![^]*/))`
 const sign = String.raw`[-+*%^!~?:,;=<>$&()[\]{}]|\|\|`
 
 const token = new RegExp([name, call, number, text, pattern, division, sign, String.raw`\s+`].join("|"), "gy")

@@ -6,10 +6,7 @@ import { dirname } from "node:path"
 import { isSamePath } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import type { ShellCommand } from "#server/tool/shell/command.ts"
-import { findUsages, fitUsages, type Operand, usagesIn } from "#server/tool/shell/harmless.ts"
-
-/** The text between the slashes ends at the first plain one, except in square brackets, where only some programs do so. */
-const substitution = String.raw`(\d+(,(\d+|\$))?)?s([/|#,])((?!\4)[^\\[\n]|\\[^\n]|\[((?!\4)[^\\[\]\n])+\])+\4((?!\4)[^\\\n]|\\[^\n])*\4[gI\d]*`
+import { findUsages, fitUsages, type Operand, substitution, usagesIn } from "#server/tool/shell/harmless.ts"
 
 const usages = usagesIn(String.raw`
   cp: -[fpv]+ FILE TARGET END

@@ -43,7 +43,7 @@ describe("runs without a question", () => {
     'cd src && wc -w *.tex 2>/dev/null; echo "exit: $?"',
     "cat 论文.tex 'my notes.tex' my\\ notes.tex",
     "grep -n '\\\\cite{' 论文.tex | sort | uniq -c",
-    "grep -rn '结论' src",
+    "grep -rn '结论' src | sed 's/^src.//' | sed -E 's/a+/b/g'",
     "sed -n '/begin{table}/,/end{table}/p' 论文.tex",
     "find . -name '*.tex' -size +1k",
     "git status --short\ngit log --oneline -5",
@@ -55,6 +55,8 @@ describe("runs without a question", () => {
     'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
     "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone",
     'for f in src/*.tex; do echo "$f: $(wc -w < "$f" | tr -d \' \')"; done',
+    "join -t , -1 2 src/a.tex 论文.tex | nl -ba; od -An -t x1 论文.tex; paste -d ' ' 论文.tex src/a.tex",
+    "awk -v n=1 -F ', ' 'a\n/x/' 论文.tex; fold -w 80 论文.tex; expand -t 4 论文.tex",
     "comm -12 <(sort src/a.tex) <(LC_ALL=C sort 论文.tex | uniq) | head",
     "paste -d, src/a.tex 论文.tex | nl; iconv -f gbk -t utf-8 论文.tex; printf '%s\\n' a",
     'fc-list :lang=zh family; echo $((3 + 4)); echo "$((4 * 3)) $(date)"'
@@ -90,7 +92,9 @@ describe("asks about what the agent may not see, though it changes nothing", () 
     "cat link/*",
     "cat links/*",
     "cat < .env",
-    "grep 论 ../other/b.tex"
+    "grep 论 ../other/b.tex",
+    // Here, the option has no value.
+    "od -d .env"
   ])("%j", async (line) => {
     skipWithout("a Unix shell")
     assert.deepStrictEqual(await judge(line, "bash"), { isAsked: true, canWrite: false })
@@ -171,6 +175,11 @@ describe("asks about what might change something", () => {
     ...awkPrograms.map((program) => `awk '${program}' 论文.tex`),
     "awk -f a.awk 论文.tex",
     "awk -i inplace 1 论文.tex",
+    "awk -vx=1 'BEGIN {system(\"touch b\")}' 1",
+    "awk '-v x=1' 'BEGIN {system(\"touch b\")}' 1",
+    // The second one is a file, as it stands behind the program.
+    "awk 1 -F .env",
+    "awk -F do LC_ALL=1 link/b.tex",
     'echo "$(cat .env)"',
     'echo "$(cd keys && cat a.pem)"',
     // The middle is no text: the shell runs "cat", and takes its output for the names of files.
@@ -199,6 +208,8 @@ describe("asks about what might change something", () => {
     "grep -rA 3 KEY",
     "sort 2>/dev/null -o 论文.tex src/a.tex",
     "sed -n 'w 论文.tex' 5p",
+    "sed 's/a/b/w 论文.tex' src/a.tex",
+    "sed s/a/b/e src/a.tex",
     "sed -n '/a\\/,/w src/p' 论文.tex",
     "sed -n '/[/,/w src/p' 论文.tex",
     "git diff --output=论文.tex",

@@ -218,3 +218,19 @@ it.live.each(["rm fit.py", "mv fit.py a.txt"])('%s ends "always" for what may ru
     assert.deepStrictEqual(outdated, [{ approval, files: ["fit.py"] }])
   })
 )
+
+it.live('while a program writes a file, "always" for running that file doesn\'t hold', () =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const approval = { id: generateID("permission"), pattern: "sh a.txt" }
+    const rules = fromConfig({ read: "allow", edit: "allow" })
+    const command = "sh -c 'sleep 60' > a.txt"
+    const writing = yield* Effect.forkChild(run({ command }, { rules }, directory))
+    yield* until(() => existsSync(join(directory, "a.txt")))
+    const outdated = yield* Effect.promise(() =>
+      findOutdated([approval], [approval.pattern], { directory, worktree: directory })
+    )
+    assert.deepStrictEqual(outdated, [{ approval, files: ["a.txt"] }])
+    yield* Fiber.interrupt(writing)
+  })
+)

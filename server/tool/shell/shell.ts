@@ -2,12 +2,13 @@
 
 import { lstat } from "node:fs/promises"
 import { platform } from "node:os"
+import { dirname } from "node:path"
 import { Effect, Schema, Semaphore } from "effect"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
-import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { FSUtil, isDirectory } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
@@ -138,8 +139,8 @@ export const ShellTool = define(
           const running = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
           if (!canWrite) return yield* running
           const edit = { messageID: context.messageID, directory, places: edits }
-          const noteEdits = Effect.promise(async () => noteChangedFiles(directory, await onlyFiles(edits)))
-          // Some files are only there before the command, and others only after it.
+          const noteEdits = Effect.promise(async () => noteChangedFiles(directory, await withoutFolders(edits)))
+          // While it writes a file, and afterwards, the file isn't the one that the user has approved to run.
           const work = Effect.ensuring(Effect.andThen(noteEdits, running), noteEdits)
           const isEdit = edits.length > 0 && scan.patterns.length === 0
           if (edits.length > 0) yield* (isEdit ? waitForCommands : waitForOthers)(edit, noteOnCard(context))
@@ -151,9 +152,13 @@ export const ShellTool = define(
   })
 )
 
-async function onlyFiles(paths: readonly string[]) {
-  const found = await Promise.all(paths.map((path) => lstat(path).catch(() => undefined)))
-  return paths.filter((_, index) => found[index]?.isFile())
+/** The files may be missing before or after the command, but their folders aren't: of "mv a b", "b/a" is no file. */
+async function withoutFolders(paths: readonly string[]) {
+  const [found, folders] = await Promise.all([
+    Promise.all(paths.map((path) => lstat(path).catch(() => undefined))),
+    Promise.all(paths.map((path) => isDirectory(dirname(path))))
+  ])
+  return paths.filter((_, index) => found[index]?.isFile() ?? folders[index])
 }
 
 /** `outcome` is the exit code, or the reason if the command was stopped. */

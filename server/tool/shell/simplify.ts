@@ -4,7 +4,7 @@
 const code = String.raw`((?:[^()"'$\x60\\\n]|"[^"$\x60\\\n]*"|'[^'\n]*')+)`
 const command = String.raw`\$\(${code}\)`
 const sum = String.raw`\$\(\([\d +*/%-]+\)\)`
-const start = String.raw`(?<=(?:^|[;&|\n]|\bdo\s)\s*)`
+const start = String.raw`(?<=(?:^|[;&|\n])\s*)`
 const text = String.raw`[^"$\x60\\]|\\[^]|\$(?!\()`
 
 /** Reads a line as the shells do, so that a quotation mark can't be taken for another one. */

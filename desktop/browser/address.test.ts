@@ -8,6 +8,7 @@ test.for([
   ["library.a.ac.uk", "idp.b.ac.uk", false],
   ["kns.cnki.net", "login.cnki.net", true],
   ["www.nature.com", "idp.nature.com", true],
+  ["a.github.io", "b.github.io", false],
   ["127.0.0.1", "10.0.0.1", false],
   ["localhost", "localhost", true]
 ] as const)("%s and %s are the same site: %s", ([one, other, together]) => {

@@ -35,13 +35,18 @@ export function isSignInAddress(address: string) {
 /** Second-level domains under which others can register, such as "edu" in "a.edu.cn" and "ac" in "b.ac.uk". */
 const REGISTRY = /^(ac|co|com|ed|edu|gob|gouv|gov|govt|go|gv|info|lg|mil|ne|net|nhs|nom|or|org|re|res|sch|school)$/
 
+/** Under these, anyone can publish pages or files, so each host is a site of its own. */
+const SHARED_DOMAIN =
+  /^((github|gitlab|gitee|readthedocs)\.io|(netlify|vercel|web|onrender|streamlit)\.app|(pages|workers|r2)\.dev|(firebaseapp|herokuapp|blogspot|wordpress|wixsite|weebly|amazonaws|googleusercontent|aliyuncs|myqcloud)\.com|(cloudfront|azurewebsites|windows)\.net|hf\.space)$/
+
 /** Returns the part of a host name that its owner has registered, without subdomains. */
 function registrableDomain(host: string) {
   // IP addresses have no subdomains.
   if (/^[\d.]+$|^\[/.test(host)) return host
   const labels = host.toLowerCase().replace(/\.$/, "").split(".")
   const [registry = "", country = ""] = labels.slice(-2)
-  return labels.slice(country.length === 2 && REGISTRY.test(registry) ? -3 : -2).join(".")
+  const domain = labels.slice(country.length === 2 && REGISTRY.test(registry) ? -3 : -2).join(".")
+  return SHARED_DOMAIN.test(domain) ? labels.join(".") : domain
 }
 
 export function isSameSite(one: string, other: string) {

@@ -263,13 +263,14 @@ test('after "always" for one site, no page leads the agent to another without a 
     await client.permission.reply({ requestID: (await requests())[0]!.id, reply, message: "不行" })
   }
 
-  const links = `<a href="${elsewhere}">链接</a> <a href="${elsewhere}" target="_blank">新标签页</a> ${form}`
+  const withName = `<a href="${elsewhere.replace("//", "//a:b@")}">用户名</a>`
+  const links = `<a href="${elsewhere}">链接</a> <a href="${elsewhere}" target="_blank">新标签页</a> ${form} ${withName}`
   site.answer("/leave", () => ({ body: html("出发", links) }))
   const opening = browse("open", "/leave")
   await answerNext(site.library, "always")
   await opening
   let before = 0
-  for (const name of ["新标签页", "链接", "表单"]) {
+  for (const name of ["新标签页", "链接", "用户名", "表单"]) {
     const page = await browse("snapshot", "/leave")
     expect(page).toContain(name)
     expect(await browse("click", "/leave", { ref: refOf(page, name) }), name).toContain(`没有转过去：${elsewhere}`)
@@ -285,6 +286,33 @@ test('after "always" for one site, no page leads the agent to another without a 
     await opening
   }
   expect(site.seen("/collect")).toHaveLength(before)
+})
+
+test("a page that the agent has read goes wherever the user clicks, and a sign-in comes back from another site", async () => {
+  const desk = await sharedDesk()
+  const sessionID = await startConversation(desk)
+  const browse = async (action: string, url: string, more = {}) => {
+    desk.model.say({ call: "quorvel_browser", with: { action, url, ...more } }, "好")
+    await desk.client.session.prompt({ sessionID, parts: text("打开") })
+    return toolResults(desk).at(-1)!
+  }
+  const redirectTo = (location: string) => () => ({ status: 302, headers: { location } })
+  site.answer("/doi", redirectTo("http://www.d.edu.cn/paper"))
+  site.answer("/paper", () => ({ body: html("出版社", "<h1>论文</h1>") }))
+  const link = `<a href="http://www.c.edu.cn/doi" target="_blank">DOI</a>`
+  site.answer("/list", () => ({ body: html("目录", link) }))
+  await browse("open", `${site.library}/list`)
+  const list = await desk.app.pageAt(/\/list$/)
+  await browse("snapshot", `${site.library}/list`)
+  await list.getByRole("link", { name: "DOI" }).click()
+  await (await desk.app.pageAt(/d\.edu\.cn\/paper$/)).getByRole("heading", { name: "论文" }).waitFor()
+
+  const back = `<form method="post" action="${site.library}/signed-in"></form><script>document.forms[0].submit()</script>`
+  site.answer("/enter", redirectTo("http://www.c.edu.cn/known"))
+  site.answer("/known", () => ({ body: html("认证", back) }))
+  site.answer("/signed-in", () => ({ body: html("已登录", "<h1>欢迎</h1>") }))
+  expect(await browse("open", `${site.library}/enter`)).toContain(`${site.library}/signed-in`)
+  expect(site.requests.findLast(({ path }) => path === "/signed-in")!.headers).toHaveProperty("content-type")
 })
 
 test("smart approval is told which element the agent is about to use, and leaves sign-ins and sign-outs to the user", async () => {

@@ -109,6 +109,17 @@ const ACTIONS: Record<BrowserAction, Run> = {
 /** Actions on the given address. For all others, the visible page has to match it. */
 const ADDRESS_ACTIONS: BrowserAction[] = ["open", "download", "downloads", "wait_verification"]
 
+/** They lead the page nowhere, so it still goes wherever the user has clicked before. */
+const READING_ACTIONS: BrowserAction[] = [
+  "snapshot",
+  "inspect",
+  "screenshot",
+  "scroll",
+  "download",
+  "downloads",
+  "wait_verification"
+]
+
 const runBrowserAction: Run = async (context, command) => {
   const { page } = context
   // The user has given permission only for the site of this address.
@@ -116,7 +127,7 @@ const runBrowserAction: Run = async (context, command) => {
     throw new Error(
       `现在显示的是 ${page.getURL() || "空白页"}，与给出的 url 不是同一网站，没有执行操作。要操作它，请以它的地址为 url。`
     )
-  keepOnSite(page, command.url)
+  if (!READING_ACTIONS.includes(command.action)) keepOnSite(page, command.url)
   const result = await ACTIONS[command.action](context, command)
   const exit = takeExit(page)
   if (exit === undefined || result.redirect !== undefined) return result

@@ -27,6 +27,9 @@ test("a page that the agent uses stays on its site until the user acts in it", (
   expect(goes("https://login.a.org/")).toBe(true)
   expect([goes(elsewhere), goes(elsewhere, "will-redirect")]).toEqual([false, false])
   expect([takeExit(contents), takeExit(contents)]).toEqual([elsewhere, undefined])
+  expect(
+    ["https://a:b@b.org/", "blob:https://b.org/1", "mail:b", "blob:https://a.org/1"].map((url) => goes(url))
+  ).toEqual([false, false, false, true])
   vi.advanceTimersByTime(10)
   page.emit("input-event", {}, { type: "mouseDown" })
   expect(goes(elsewhere)).toBe(true)
@@ -41,4 +44,28 @@ test("an empty tab that would lead the agent to another site closes", async () =
   expect(popup.goes(elsewhere)).toBe(false)
   expect(takeExit(opener.contents)).toBe(elsewhere)
   await vi.waitFor(() => expect(popup.page.close).toHaveBeenCalled())
+})
+
+test("a sign-in may come back from the site to which the user has let it go", () => {
+  const { contents, goes } = createPage("https://a.org/")
+  keepOnSite(contents, "https://a.org/")
+  goes(elsewhere)
+  keepOnSite(contents, takeExit(contents)!)
+  expect([goes("https://a.org/signed-in"), goes("https://c.org/")]).toEqual([true, false])
+  keepOnSite(contents, "https://a.org/signed-in")
+  expect(goes(elsewhere)).toBe(false)
+  keepOnSite(contents, "https://d.org/")
+  expect(goes("https://a.org/")).toBe(false)
+})
+
+test("a tab that the user opens from a page of the agent goes anywhere", () => {
+  vi.useFakeTimers()
+  const opener = createPage("https://a.org/")
+  const popup = createPage("about:blank")
+  keepOnSite(opener.contents, "https://a.org/")
+  vi.advanceTimersByTime(10)
+  opener.page.emit("input-event", {}, { type: "mouseDown" })
+  followOpener(popup.contents, opener.contents)
+  expect(popup.goes(elsewhere, "will-redirect")).toBe(true)
+  vi.useRealTimers()
 })

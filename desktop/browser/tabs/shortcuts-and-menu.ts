@@ -12,6 +12,7 @@ import {
 } from "electron"
 import { researchStartURL } from "#common/product.ts"
 import { webAddress } from "#desktop/browser/address.ts"
+import { releaseFromSite } from "#desktop/browser/partition/site.ts"
 import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
@@ -39,6 +40,7 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     if (!command || (command === "back" && !history.canGoBack()) || (command === "forward" && !history.canGoForward()))
       return
     event.preventDefault()
+    releaseFromSite(page)
     // A page must not be closed within its own event handler.
     setImmediate(() => page.isDestroyed() || COMMANDS[command]())
   }

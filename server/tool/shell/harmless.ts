@@ -116,6 +116,10 @@ export const usagesIn = (table: string) =>
 /** The text between the slashes ends at the first plain one, except in square brackets, where only some programs do so. */
 export const substitution = String.raw`(\d+(,(\d+|\$))?)?s([/|#,])((?!\4)[^\\[\n]|\\[^\n]|\[((?!\4)[^\\[\]\n])+\])+\4((?!\4)[^\\\n]|\\[^\n])*\4[gI\d]*`
 
+const line = String.raw`(\d+|\$|/[^/\\[\n]+/)`
+/** Prints or leaves out lines. */
+const printing = `${line}(,${line})?[dp]`
+
 /**
  * Left out on purpose: `sort -o`, `tree -R` and the second file of `uniq` are written, `tail -f` doesn't end, and
  * `printf %d`, `test -v` and `[ a -eq b ]` evaluate text in some shells. `texcount` runs a name that ends with "|". `git
@@ -171,7 +175,7 @@ const posixUsages = usagesIn(String.raw`
   pwd: -P
   python3? -c: print\(([\d\x20.,()/+-]|\*(?!\*))+\) END
   (bibtex|lualatex|node|pandoc|pdflatex|pip3?|python3?|Rscript|xelatex) --version:
-  sed -n: -E (\d+|/[^/\\[\n]+/)(,(\d+|\$|/[^/\\[\n]+/))?p FILE
+  sed: -n -[Er] ${printing}(;${printing})* FILE
   sed: -[Er] ${substitution} FILE
   sleep: [\d.]+
   sort: -[bdfghnruV]+ -[kt][\w.,]* FILE

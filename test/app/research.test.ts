@@ -285,6 +285,11 @@ test('after "always" for one site, no page leads the agent to another without a 
     await answerNext("http://www.c.edu.cn", "reject")
     await opening
   }
+
+  site.answer("/go", () => ({ status: 302, headers: { location: elsewhere } }))
+  const downloading = browse("download", `/go?to=${encodeURIComponent(elsewhere)}`)
+  await answerNext("http://www.c.edu.cn", "reject")
+  await downloading
   expect(site.seen("/collect")).toHaveLength(before)
 })
 

@@ -40,7 +40,7 @@ export function followOpener(popup: WebContents, opener: WebContents) {
 /** Whether a page must not go to an address, which is kept for `takeExit` then. */
 export function isKeptFrom(page: WebContents, address: string) {
   const stay = stays.get(page)
-  if (!stay || hasUserInputSince(page, stay.since) || /^about:/.test(address)) return false
+  if (!stay || hasUserInputSince(page, stay.since) || address.startsWith("about:")) return false
   const url = URL.parse(address)
   // The origin of a "blob:" address is that of the page which has made it.
   if (url && stay.sites.some((site) => isSameSite(site, url.origin))) return false

@@ -15,6 +15,32 @@ const COMBINING: Record<string, string> = {
   "¸": "\u0327"
 }
 
+const MARKS = String.raw`[\u0300-\u0337\u0339-\u036f\u20d0-\u20dc]+`
+const FORMULA_LETTER = String.raw`[ℎ\u{1d400}-\u{1d7ff}]`
+const MARK = new RegExp(MARKS, "u")
+const MARK_BEFORE_LETTER = new RegExp(`(${MARKS})(\\s*${FORMULA_LETTER})(${FORMULA_LETTER}*)`, "gu")
+const MARK_BEHIND_SIGN = new RegExp(`(?:^|[^\\p{L}\\p{M}])${MARKS}(?:$|\\s*${FORMULA_LETTER})`, "u")
+const LAST_MARK = new RegExp(`${MARKS}$`, "u")
+const FIRST_LETTER = new RegExp(`^\\s*${FORMULA_LETTER}`, "u")
+
+/** TeX draws the accents of formulas in Unicode fonts before their letters, so that x − ȳ becomes x −̄ y. */
+export function moveAccents<Item extends { str: string }>(items: readonly Item[]) {
+  if (!items.some(({ str }) => MARK.test(str)) || !items.some(({ str }) => MARK_BEHIND_SIGN.test(str))) return items
+  const moved = items.map((item) => ({ ...item, str: item.str.replace(MARK_BEFORE_LETTER, placeMarks) }))
+  for (const [index, item] of moved.entries()) {
+    const [mark] = LAST_MARK.exec(items[index]!.str) ?? []
+    const next = mark && moved.slice(index + 1).find(({ str }) => str.trim() !== "")
+    if (!next || !FIRST_LETTER.test(next.str)) continue
+    item.str = item.str.replace(LAST_MARK, "")
+    next.str = next.str.replace(FIRST_LETTER, (letter) => letter + mark)
+  }
+  return moved
+}
+
+/** A long arrow above several letters is drawn as many short ones. */
+const placeMarks = (_: string, marks: string, first: string, others: string) =>
+  marks.length > 1 && new Set(marks).size === 1 ? first + others + marks[0] : first + marks + others
+
 /** "`" counts as an accent only within a word. At the start, it is a quotation mark. */
 export const joinAccents = (text: string) =>
   joinSlashes(text).replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>

@@ -5,7 +5,7 @@ import "pdfjs-dist/legacy/build/pdf.worker.mjs"
 import { fileURLToPath } from "node:url"
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { joinAccents } from "#common/document/accents.ts"
+import { joinAccents, moveAccents } from "#common/document/accents.ts"
 import { ENTRY_FONT } from "#common/document/annotation/entries.ts"
 import { readAnnotations } from "#common/document/annotation/read.ts"
 import { writeAnnotations } from "#common/document/annotation/write.ts"
@@ -134,7 +134,7 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   const drawn = texts.filter(({ fontName }) => Number.isNaN(styles[fontName]?.ascent))
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
   if (bitmapText) return { page, ...bitmapText }
-  const mapped = await restoreUnmapped(page, texts)
+  const mapped = await restoreUnmapped(page, moveAccents(texts))
   const restored = await restoreSymbols(page, mapped, styles, symbolFonts)
   const hasFormulas = mapped.some(({ str }) => str.includes(EQUALS_SIGN))
   return { page, items: await joinFormulas(page, restored, styles, hasFormulas), isUncertain: false }

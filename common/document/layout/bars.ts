@@ -44,7 +44,7 @@ export function joinAtBars(pieces: readonly Piece[], rules: readonly Rule[], min
 
 function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Joined | undefined {
   const middle = middleOf(bar)
-  const sign = pieces.filter((piece) => isRootOf(piece, bar))
+  const sign = pieces.filter((piece) => isRootOf(piece, bar, rules))
   const within = pieces.filter((piece) => isWithin(piece, bar) && !sign.includes(piece))
   const isFrame = rules.some((rule) => meets(rule, bar))
   const isRoot = sign.length > 0 || (bar.isRoot && !isFrame)
@@ -106,12 +106,24 @@ function meets(rule: Rule, bar: Rule) {
 const isWithin = (piece: Piece, { left, right }: Rule) =>
   piece.left > left - MAX_OVERLAP * piece.height && piece.right < right + MAX_OVERLAP * piece.height
 
-/** How far the bar of a root is above the baseline of its sign. In TeX, the sign hangs from the bar. */
-const ROOT_RISES = [0, 0.8]
+/** How far the bar of a root is above the baseline of its sign at most. In TeX's own fonts, the sign hangs from the bar. */
+const MAX_ROOT_RISE = 4
+/** How far the bar begins from the end of the sign. That of a fraction in the root begins further away. */
+const MAX_ROOT_SHIFT = 0.05
 
-function isRootOf(piece: Piece, bar: Rule) {
-  if (isJoined(piece) || Math.abs(piece.right - bar.left) > MAX_OVERLAP * piece.height) return false
-  const { str, height, transform } = piece.item
-  const rise = (bar.foot - transform[5]) / height
-  return str.trim() === "√" && ROOT_RISES.some((usual) => Math.abs(rise - usual) < MAX_OVERLAP)
+/** Whether a bar is the nearest one above the baseline of a root's sign that begins where the sign ends. */
+function isRootOf(piece: Piece, bar: Rule, rules: readonly Rule[]) {
+  if (isJoined(piece) || piece.item.str.trim() !== "√") return false
+  const { height, transform } = piece.item
+  const shiftOf = (rule: Rule) => Math.max(Math.abs(piece.right - rule.left) / height, MAX_ROOT_SHIFT)
+  const riseOf = (rule: Rule) => (rule.foot - transform[5]) / height
+  const canBeBar = (rule: Rule) =>
+    widthOf(rule) > rule.top - rule.foot &&
+    shiftOf(rule) < MAX_OVERLAP &&
+    riseOf(rule) > -MAX_OVERLAP &&
+    riseOf(rule) < MAX_ROOT_RISE
+  if (!canBeBar(bar)) return false
+  const isNearer = (rule: Rule) =>
+    shiftOf(rule) < shiftOf(bar) || (shiftOf(rule) === shiftOf(bar) && riseOf(rule) < riseOf(bar))
+  return !rules.some((rule) => canBeBar(rule) && isNearer(rule))
 }

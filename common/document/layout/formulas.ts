@@ -17,6 +17,7 @@ import {
   widthOf
 } from "#common/document/layout/pieces.ts"
 import { rulesOf } from "#common/document/layout/rules.ts"
+import { separateSigns } from "#common/document/layout/signs.ts"
 import { lower, raise } from "#common/document/raised.ts"
 import { sortRow } from "#common/document/reading-order.ts"
 import { markScripts } from "#common/document/scripts.ts"
@@ -53,13 +54,14 @@ const SINGLE = /^(?:[\d.]+|\p{L})$/u
 /** `hasFormulas` tells that there are formulas whose roots can be drawn without a letter. */
 export async function joinFormulas(
   page: PDFPageProxy,
-  items: readonly TextItem[],
+  printed: readonly TextItem[],
   styles: Record<string, TextStyle>,
   hasFormulas: boolean
 ) {
+  const items = separateSigns(printed)
   const texts = textsOf(items, styles)
   const hasBars = hasFormulas || canHaveBars(texts)
-  if (!hasBars && !texts.some(({ item }) => isOperator(item) || canHang(item, styles))) return items
+  if (!hasBars && !texts.some(({ item }) => isOperator(item) || canHang(item, styles))) return printed
   const rules = hasBars ? await rulesOf(page) : []
   const bars = rules.length > MAX_RULES ? [] : rules
   // The limits of an operator can have fractions, and the operator can be in one itself.
@@ -248,7 +250,9 @@ function lowerBracket({ item, left, top, isHanging }: Text, siblings: readonly P
       return isLevel && isInside && (isJoined(piece) || !piece.isHanging) && gapTo(piece) < item.height
     })
     .sort((one, other) => gapTo(one) - gapTo(other))
-  const [nearest] = enclosed
+  // An exponent before the bracket isn't on the line.
+  const isSmall = (piece: Piece) => !isJoined(piece) && enclosed.some(({ height }) => piece.height < MIN_SIZE * height)
+  const nearest = enclosed.find((piece) => !isSmall(piece))
   if (!nearest || enclosed.some((piece) => isStacked(piece, nearest))) return item
   const { height, transform } = toItem(nearest, siblings)
   return { ...item, height, transform: item.transform.with(5, transform[5]) }

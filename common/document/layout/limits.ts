@@ -17,13 +17,18 @@ import {
 const WORD = /^(?:lim|max|min|sup|inf|arg ?max|arg ?min)$/
 const INTEGRAL = /[∫∬∭∮]/u
 const CLOSING = /[\p{Pe}|‖]/u
+const CLOSING_ALONE = /^[\p{Pe}|‖]$/u
 /** The size of the text around a sign, as a share of that of the sign. */
 const MAX_SIZE = 0.8
 /** Between a sign and its limits, in letter heights of the sign, as all lengths here. */
 const MAX_DISTANCE = 0.5
 const MAX_OFF_CENTER = 0.4
+/** How far the middle of a limit beside a sign is from that of the sign. */
+const MIN_STEP = 0.2
 /** Between the letters of a limit, in heights of these letters. */
 const MAX_GAP = 0.2
+/** How far the exponent of a large bracket is above the line. Others are read by their size and place. */
+const POWER_RISE = { from: 0.75, to: 2.4 }
 /** Within a sentence, the limits are behind the sign: how far away, and how far above and below its middle. */
 const BESIDE = { gap: 0.2, step: 0.8 }
 /** The same for integrals, which are taller and slanted. */
@@ -38,7 +43,7 @@ export function joinLimits(pieces: readonly Piece[]) {
     if (!kind || isJoined(sign)) continue
     const small = joined.filter((piece) => canBeSmall(piece) && piece.height < MAX_SIZE * sign.height)
     const parts =
-      kind === "operator" ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)] : [[sign], powerOf(sign, small)]
+      kind === "operator" ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)] : [[sign], powerOf(sign, joined)]
     const members = parts.flat()
     if (members.length === 1 && (kind === "bracket" || !sign.isHanging)) continue
     const result: Joined = {
@@ -58,7 +63,7 @@ const canBeSmall = (piece: Piece) => !isJoined(piece) || piece.kind === "fractio
 function kindOf(piece: Piece) {
   if (isJoined(piece)) return undefined
   if (isOperator(piece.item)) return "operator"
-  return piece.isHanging && CLOSING.test(piece.item.str) ? "bracket" : undefined
+  return CLOSING_ALONE.test(piece.item.str) ? "bracket" : undefined
 }
 
 /** Returns what is centred above or below an operator, or beside its upper or lower end. */
@@ -68,9 +73,6 @@ function limitOf(operator: Text, small: readonly Piece[], side: 1 | -1) {
     const distance = side > 0 ? piece.foot - operator.top : operator.foot - piece.top
     return Math.abs(distance) < MAX_DISTANCE * height && gapBetween(piece, operator) < 0
   }
-  const limit = withRow(small.filter(isClose), small)
-  const isCentered = Math.abs(centerOf(boundsOf(limit)) - centerOf(operator)) < MAX_OFF_CENTER * height
-  if (limit.length > 0 && isCentered) return limit
   const { gap, step } = INTEGRAL.test(operator.item.str) ? BESIDE_INTEGRAL : BESIDE
   const stepTo = (piece: Piece) => (middleOf(piece) - middleOf(operator)) * side
   const beside = small.filter(
@@ -79,18 +81,37 @@ function limitOf(operator: Text, small: readonly Piece[], side: 1 | -1) {
   const [nearest] = beside
     .filter((piece) => stepTo(piece) < step * height)
     .sort((one, other) => stepTo(one) - stepTo(other))
+  const limit = withRow(small.filter(isClose), small)
+  const isCentered = Math.abs(centerOf(boundsOf(limit)) - centerOf(operator)) < MAX_OFF_CENTER * height
+  // What is centred can belong to the next line.
+  const hasScript = !operator.isHanging && nearest && isBeside(nearest, operator) && stepTo(nearest) > MIN_STEP * height
+  if (limit.length > 0 && isCentered && !hasScript) return limit
   return nearest ? withRow([nearest], small) : []
 }
 
 /** Returns the exponent behind a large bracket, which is far above the line. */
-function powerOf(bracket: Text, small: readonly Piece[]) {
+function powerOf(bracket: Text, pieces: readonly Piece[]) {
   const height = bracket.height
+  const small = pieces.filter((piece) => piece.height < MAX_SIZE * height && canBeSmall(piece))
+  const isRaised = (piece: Piece) => {
+    if (bracket.isHanging) return Math.abs(middleOf(piece) - bracket.top) < MAX_DISTANCE * height
+    const rise = isJoined(piece) ? 0 : (piece.item.transform[5] - bracket.item.transform[5]) / height
+    return rise > POWER_RISE.from && rise < POWER_RISE.to
+  }
   const isPower = (piece: Piece) =>
     piece.left > bracket.left &&
     (isJoined(piece) || !CLOSING.test(piece.item.str)) &&
-    Math.abs(middleOf(piece) - bracket.top) < MAX_DISTANCE * height &&
+    isRaised(piece) &&
     gapBetween(piece, bracket) < BESIDE.gap * height
-  return withRow(small.filter(isPower), small)
+  const power = withRow(small.filter(isPower), small)
+  // The indices of the line above are beside their letters.
+  const isInText = pieces.some(
+    (other) =>
+      other !== bracket &&
+      !small.includes(other) &&
+      power.some((piece) => isBeside(piece, other) && gapBetween(piece, other) < BESIDE.gap * height)
+  )
+  return isInText && !bracket.isHanging ? [] : power
 }
 
 /** Adds what touches these pieces on their line. */

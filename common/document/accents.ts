@@ -18,21 +18,23 @@ const COMBINING: Record<string, string> = {
 const MARKS = String.raw`[\u0300-\u0337\u0339-\u036f\u20d0-\u20dc]+`
 const FORMULA_LETTER = String.raw`[ℎ\u{1d400}-\u{1d7ff}]`
 const MARK = new RegExp(MARKS, "u")
-const MARK_BEFORE_LETTER = new RegExp(`(${MARKS})(\\s*${FORMULA_LETTER})(${FORMULA_LETTER}*)`, "gu")
+const MARKS_BEFORE_LETTER = new RegExp(`(${MARKS})(\\s*${FORMULA_LETTER})(${FORMULA_LETTER}*)`, "gu")
 const MARK_BEHIND_SIGN = new RegExp(`(?:^|[^\\p{L}\\p{M}])${MARKS}(?:$|\\s*${FORMULA_LETTER})`, "u")
-const LAST_MARK = new RegExp(`${MARKS}$`, "u")
+const LAST_MARKS = new RegExp(`${MARKS}$`, "u")
 const FIRST_LETTER = new RegExp(`^\\s*${FORMULA_LETTER}`, "u")
 
 /** TeX draws the accents of formulas in Unicode fonts before their letters, so that x − ȳ becomes x −̄ y. */
 export function moveAccents<Item extends { str: string }>(items: readonly Item[]) {
   if (!items.some(({ str }) => MARK.test(str)) || !items.some(({ str }) => MARK_BEHIND_SIGN.test(str))) return items
-  const moved = items.map((item) => ({ ...item, str: item.str.replace(MARK_BEFORE_LETTER, placeMarks) }))
+  const moved = items.map((item) => ({ ...item }))
   for (const [index, item] of moved.entries()) {
-    const [mark] = LAST_MARK.exec(items[index]!.str) ?? []
-    const next = mark && moved.slice(index + 1).find(({ str }) => str.trim() !== "")
-    if (!next || !FIRST_LETTER.test(next.str)) continue
-    item.str = item.str.replace(LAST_MARK, "")
-    next.str = next.str.replace(FIRST_LETTER, (letter) => letter + mark)
+    const [marks] = LAST_MARKS.exec(item.str) ?? []
+    const next = marks && moved.slice(index + 1).find(({ str }) => str.trim() !== "")
+    if (next && FIRST_LETTER.test(next.str)) {
+      item.str = item.str.slice(0, -marks.length)
+      next.str = marks + next.str
+    }
+    item.str = item.str.replace(MARKS_BEFORE_LETTER, placeMarks)
   }
   return moved
 }

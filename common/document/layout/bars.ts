@@ -51,7 +51,8 @@ function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Jo
   const below = halfOf(within, middle, -1, isRoot ? MAX_ROOT_DISTANCE : DISTANCE.to)
   if (below.length === 0) return undefined
   if (isRoot) {
-    const bounds = { ...boundsOf([...sign, ...below]), right: bar.right, top: middle }
+    // A tall sign can reach into the next line.
+    const bounds = { ...boundsOf(below), left: boundsOf([...sign, ...below]).left, right: bar.right, top: middle }
     return { ...bounds, kind: "root", height: heightOf(below), middle, parts: [below, sign] }
   }
   const above = halfOf(within, middle, 1, DISTANCE.to)
@@ -70,8 +71,11 @@ function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Jo
 /** Returns the letters next to a bar on one side, with their exponents and indices. */
 function halfOf(within: readonly Piece[], bar: number, side: 1 | -1, maxDistance: number) {
   const onSide = within.filter((piece) => (middleOf(piece) - bar) * side > 0)
+  if (onSide.length === 0) return []
+  // Some programs enlarge the sign of a tall root.
+  const letterHeight = heightOf(onSide)
   const distanceOf = (piece: Piece) => (side > 0 ? piece.foot - bar : bar - piece.top)
-  const half = onSide.filter((piece) => distanceOf(piece) < maxDistance * piece.height)
+  const half = onSide.filter((piece) => distanceOf(piece) < maxDistance * Math.min(piece.height, letterHeight))
   const isUnderline = side > 0 && half.every((piece) => distanceOf(piece) < DISTANCE.from * piece.height)
   if (isUnderline) return []
   for (const piece of half) half.push(...onSide.filter((other) => !half.includes(other) && isBeside(other, piece)))
@@ -108,18 +112,18 @@ const isWithin = (piece: Piece, { left, right }: Rule) =>
 
 /** How far the bar of a root is above the baseline of its sign at most. In TeX's own fonts, the sign hangs from the bar. */
 const MAX_ROOT_RISE = 4
-/** How far the bar begins from the end of the sign. That of a fraction in the root begins further away. */
-const MAX_ROOT_SHIFT = 0.05
+/** In points. The bar of a fraction in the root begins further from the end of the sign. */
+const SAME_PLACE = 0.3
 
 /** Whether a bar is the nearest one above the baseline of a root's sign that begins where the sign ends. */
 function isRootOf(piece: Piece, bar: Rule, rules: readonly Rule[]) {
   if (isJoined(piece) || piece.item.str.trim() !== "√") return false
   const { height, transform } = piece.item
-  const shiftOf = (rule: Rule) => Math.max(Math.abs(piece.right - rule.left) / height, MAX_ROOT_SHIFT)
+  const shiftOf = (rule: Rule) => Math.round(Math.abs(piece.right - rule.left) / SAME_PLACE)
   const riseOf = (rule: Rule) => (rule.foot - transform[5]) / height
   const canBeBar = (rule: Rule) =>
     widthOf(rule) > rule.top - rule.foot &&
-    shiftOf(rule) < MAX_OVERLAP &&
+    Math.abs(piece.right - rule.left) < MAX_OVERLAP * height &&
     riseOf(rule) > -MAX_OVERLAP &&
     riseOf(rule) < MAX_ROOT_RISE
   if (!canBeBar(bar)) return false

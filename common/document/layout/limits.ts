@@ -27,8 +27,10 @@ const MAX_OFF_CENTER = 0.4
 const MIN_STEP = 0.2
 /** Between the letters of a limit, in heights of these letters. */
 const MAX_GAP = 0.2
-/** How far the exponent of a large bracket is above the line. Others are read by their size and place. */
+/** How far the exponent of a large bracket is above its baseline. That of a small one is read like that of a letter. */
 const POWER_RISE = { from: 0.75, to: 2.4 }
+/** Some programs enlarge the bracket: how small the exponent is then, and how far above the baseline. */
+const ENLARGED = { size: 0.45, from: 0.2, to: 0.85 }
 /** Within a sentence, the limits are behind the sign: how far away, and how far above and below its middle. */
 const BESIDE = { gap: 0.2, step: 0.8 }
 /** The same for integrals, which are taller and slanted. */
@@ -92,27 +94,37 @@ function limitOf(operator: Text, small: readonly Piece[], side: 1 | -1) {
 /** Returns the exponent behind a large bracket, which is far above the line. */
 function powerOf(bracket: Text, pieces: readonly Piece[]) {
   const height = bracket.height
-  const small = pieces.filter((piece) => piece.height < MAX_SIZE * height && canBeSmall(piece))
-  const isRaised = (piece: Piece) => {
-    if (bracket.isHanging) return Math.abs(middleOf(piece) - bracket.top) < MAX_DISTANCE * height
-    const rise = isJoined(piece) ? 0 : (piece.item.transform[5] - bracket.item.transform[5]) / height
-    return rise > POWER_RISE.from && rise < POWER_RISE.to
-  }
-  const isPower = (piece: Piece) =>
-    piece.left > bracket.left &&
-    (isJoined(piece) || !CLOSING.test(piece.item.str)) &&
-    isRaised(piece) &&
-    gapBetween(piece, bracket) < BESIDE.gap * height
-  const power = withRow(small.filter(isPower), small)
-  // The indices of the line above are beside their letters.
-  const isInText = pieces.some(
-    (other) =>
-      other !== bracket &&
-      !small.includes(other) &&
-      power.some((piece) => isBeside(piece, other) && gapBetween(piece, other) < BESIDE.gap * height)
+  const others = pieces.filter((piece) => piece !== bracket)
+  const small = others.filter((piece) => canBeSmall(piece) && piece.height < MAX_SIZE * height)
+  const isRaised = (piece: Piece) =>
+    bracket.isHanging
+      ? Math.abs(middleOf(piece) - bracket.top) < MAX_DISTANCE * height
+      : isFarAbove(piece, bracket) && !isIndex(piece, others)
+  const power = small.filter(
+    (piece) =>
+      piece.left > bracket.left &&
+      gapBetween(piece, bracket) < BESIDE.gap * height &&
+      (isJoined(piece) || !CLOSING.test(piece.item.str)) &&
+      isRaised(piece)
   )
-  return isInText && !bracket.isHanging ? [] : power
+  return withRow(power, small)
 }
+
+function isFarAbove(piece: Piece, bracket: Text) {
+  if (isJoined(piece)) return false
+  const rise = (piece.item.transform[5] - bracket.item.transform[5]) / bracket.height
+  const { from, to } = piece.height < ENLARGED.size * bracket.height ? ENLARGED : POWER_RISE
+  return rise > from && rise < to
+}
+
+/** Whether a letter belongs to a larger one, such as in the line above. */
+const isIndex = (piece: Piece, pieces: readonly Piece[]) =>
+  pieces.some(
+    (other) =>
+      piece.height < MAX_SIZE * other.height &&
+      isBeside(piece, other) &&
+      Math.abs(gapBetween(piece, other)) < MAX_GAP * piece.height
+  )
 
 /** Adds what touches these pieces on their line. */
 function withRow(first: readonly Piece[], small: readonly Piece[]) {

@@ -76,7 +76,10 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
   ]),
   OMX: new Map([
     ...tableOf(0x00, "( ) [ ] ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ | ‖ / \\ ( ) ( ) [ ] ⌊ ⌋ ⌈ ⌉ { } ⟨ ⟩ / \\"),
-    ...tableOf(0x46, "⨆ ⨆ ∮ ∮ ⨀ ⨀ ⨁ ⨁ ⨂ ⨂ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∐ ∐")
+    ...tableOf(0x21, ") [ ] ⌊ ⌋ ⌈ ⌉"),
+    ...tableOf(0x30, "⎛ ⎞ ⎡ ⎤ ⎣ ⎦ ⎢ ⎥ ⎧ ⎫ ⎩ ⎭ ⎨ ⎬ ⎪ ⏐ ⎝ ⎠ ⎜ ⎟ ⟨ ⟩"),
+    ...tableOf(0x46, "⨆ ⨆ ∮ ∮ ⨀ ⨀ ⨁ ⨁ ⨂ ⨂ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∑ ∏ ∫ ⋃ ⋂ ⨄ ⋀ ⋁ ∐ ∐"),
+    ...tableOf(0x68, "[ ] ⌊ ⌋ ⌈ ⌉ { } √ √ √ √ √ √ √")
   ]),
   MSA: new Map([
     ...tableOf(0x00, "⊡ ⊞ ⊠ □ ■ · ◊ ⧫ ↻ ↺ ⇌ ⇋ ⊟ ⊩ ⊪ ⊨ ↠ ↞ ⇇ ⇉ ⇈ ⇊ ↾ ⇂ ↿ ⇃ ↣ ↢ ⇆ ⇄ ↰ ↱"),

@@ -3,9 +3,11 @@
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 
-const LAST_SIGN = /\S\s*[√∑∏∐∫∬∭∮⋃⋂]$/u
-/** In letter heights, as all lengths here. */
-const SIGN_WIDTH = 0.9
+/** A root can end before the comma behind its last letter. */
+const LAST_SIGN = /\S\s*[√∑∏∐∫∬∭∮⋃⋂]$|^\S{1,4}[,;]$/u
+/** The usual widths, in letter heights, as all lengths here. */
+const WIDTHS: Record<string, number> = { ",": 0.28, ";": 0.28, "∑": 1.05, "∫": 0.5 }
+const OTHER_WIDTH = 0.95
 /** Between the parts of a root. Lines of text are further apart. */
 const MAX_STEP = 0.8
 const SAME_PLACE = 0.01
@@ -25,11 +27,11 @@ export function separateSigns(items: readonly TextItem[]) {
 function separateLast(item: TextItem): TextItem[] {
   const { str, width, height, transform } = item
   if (!LAST_SIGN.test(str) || transform[1] !== 0) return [item]
-  const before = Math.max(width - SIGN_WIDTH * height, 0)
-  const sign = { ...item, str: str.slice(-1), width: width - before }
+  const sign = str.slice(-1)
+  const before = Math.max(width - (WIDTHS[sign] ?? OTHER_WIDTH) * height, 0)
   return [
     { ...item, str: str.slice(0, -1), width: before, hasEOL: false },
-    { ...sign, transform: transform.with(4, transform[4] + before) }
+    { ...item, str: sign, width: width - before, transform: transform.with(4, transform[4] + before) }
   ]
 }
 

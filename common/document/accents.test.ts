@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { joinAccents } from "#common/document/accents.ts"
+import { joinAccents, moveAccents } from "#common/document/accents.ts"
 
 test("accents are joined with their letters in names, and left alone in code", () => {
   expect(joinAccents("M¨uller, Garc´ıa, Universit`a, Fran¸cois, Hoˇrava, Erd˝os, ˚Angstr¨om, ´Etienne")).toBe(
@@ -10,4 +10,15 @@ test("accents are joined with their letters in names, and left alone in code", (
 
 test("a sign that TeX strikes out by a slash before it keeps its meaning", () => {
   expect(joinAccents("x\u0338 = y, a \u0338∈ b, and c ≠ d")).toBe("x ≠ y, a ∉ b, and c ≠ d")
+})
+
+test("an accent that is drawn before its letter in a formula stands behind it", () => {
+  const read = (...texts: string[]) =>
+    moveAccents(texts.map((str) => ({ str })))
+      .map(({ str }) => str)
+      .join("|")
+  expect(read("𝑥 −\u0304 𝑦", "= 𝑒\u0302", "", "𝛽", "|\u20d7\u20d7\u20d7𝑂𝑃|")).toBe(
+    "𝑥 − 𝑦\u0304|= 𝑒||𝛽\u0302||𝑂𝑃\u20d7|"
+  )
+  expect(read("𝑥\u0304 𝑦", "café 𝑧")).toBe("𝑥\u0304 𝑦|café 𝑧")
 })

@@ -305,6 +305,32 @@ test("an operator is read with its limits, and a large bracket with its exponent
   expect(await textOf(page, `/Font<<${HELVETICA}${symbols}${large}>>`, stream(codes))).toBe("s = ∑_{i=1}^n (x)^2")
 })
 
+test("a standard deviation is read with all that its root encloses, and a cube root with its 3", async () => {
+  const widths = Array.from({ length: 7 }, () => 1000).join(" ")
+  // As pdfLaTeX embeds it, without a name for the parts of a root.
+  const large =
+    `/L<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+CMEX10/FirstChar 112/LastChar 118/Widths[${widths}]` +
+    "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+CMEX10/Flags 4/Ascent 40/Descent -2960>>>>"
+  const at = (x: number, y: number, font: string, height: number, shown: string) =>
+    `/${font} ${height} Tf 1 0 0 1 ${x} ${y} Tm (${shown}) Tj`
+  const page = text(
+    10,
+    at(50, 500, "F", 10, "s ="),
+    at(70, 520, "L", 10, "v"),
+    at(70, 514, "L", 10, "u"),
+    at(70, 508, "L", 10, "t"),
+    at(82, 507, "F", 10, "1"),
+    at(82, 493, "F", 10, "n"),
+    at(90, 500, "F", 10, "xy"),
+    at(110, 500, "F", 10, "+ 2"),
+    at(127, 505, "F", 5, "3"),
+    at(125, 510, "L", 10, "p"),
+    at(135, 500, "F", 10, "z")
+  )
+  const bars = "80 520.4 m 101 520.4 l S 81.2 503 m 88.5 503 l S 135 510.4 m 140 510.4 l S"
+  expect(await textOf(`${bars} ${page}`, `/Font<<${HELVETICA}${large}>>`)).toBe("s = √(1/n xy) + 2∛z")
+})
+
 test("digits in old style are digits, and ligatures are letters, also if their bytes are swapped", async () => {
   const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <66006900> <42> <f732> endbfchar"
   const font = HELVETICA.replace("/Helvetica", "/Helvetica/ToUnicode 5 0 R")

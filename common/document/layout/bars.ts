@@ -53,7 +53,8 @@ function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Jo
   if (isRoot) {
     // A tall sign can reach into the next line.
     const bounds = { ...boundsOf(below), left: boundsOf([...sign, ...below]).left, right: bar.right, top: middle }
-    return { ...bounds, kind: "root", height: heightOf(below), middle, parts: [below, sign] }
+    const degree = pieces.filter((piece) => sign.some((root) => isDegreeOf(piece, root)))
+    return { ...bounds, kind: "root", height: heightOf(below), middle, parts: [below, sign, degree] }
   }
   const above = halfOf(within, middle, 1, DISTANCE.to)
   if (above.length === 0) return undefined
@@ -72,10 +73,12 @@ function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Jo
 function halfOf(within: readonly Piece[], bar: number, side: 1 | -1, maxDistance: number) {
   const onSide = within.filter((piece) => (middleOf(piece) - bar) * side > 0)
   if (onSide.length === 0) return []
-  // Some programs enlarge the sign of a tall root.
   const letterHeight = heightOf(onSide)
+  // Some programs enlarge the sign of a tall root. The height of a sum is that of its limits.
+  const heightNear = (piece: Piece) =>
+    isJoined(piece) && piece.kind === "operator" ? letterHeight : Math.min(piece.height, letterHeight)
   const distanceOf = (piece: Piece) => (side > 0 ? piece.foot - bar : bar - piece.top)
-  const half = onSide.filter((piece) => distanceOf(piece) < maxDistance * Math.min(piece.height, letterHeight))
+  const half = onSide.filter((piece) => distanceOf(piece) < maxDistance * heightNear(piece))
   const isUnderline = side > 0 && half.every((piece) => distanceOf(piece) < DISTANCE.from * piece.height)
   if (isUnderline) return []
   for (const piece of half) half.push(...onSide.filter((other) => !half.includes(other) && isBeside(other, piece)))
@@ -110,6 +113,18 @@ function meets(rule: Rule, bar: Rule) {
 const isWithin = (piece: Piece, { left, right }: Rule) =>
   piece.left > left - MAX_OVERLAP * piece.height && piece.right < right + MAX_OVERLAP * piece.height
 
+/** Whether a small number is within the sign of a root, as the 3 of a cube root. */
+const isDegreeOf = (piece: Piece, sign: Piece) =>
+  !isJoined(piece) &&
+  !isJoined(sign) &&
+  piece.height < MAX_DEGREE * sign.height &&
+  piece.right < sign.right &&
+  piece.right > sign.left &&
+  piece.left > sign.left - MAX_OVERHANG * sign.height &&
+  Math.abs(piece.item.transform[5] - sign.item.transform[5]) < sign.height
+
+/** The size of that number, as a share of that of the sign. */
+const MAX_DEGREE = 0.75
 /** How far the bar of a root is above the baseline of its sign at most. In TeX's own fonts, the sign hangs from the bar. */
 const MAX_ROOT_RISE = 4
 /** In points. The bar of a fraction in the root begins further from the end of the sign. */

@@ -121,11 +121,22 @@ function areHalves(above: Text, below: Text, text: Text) {
 
 /** Takes apart what has no text beside it on its line, such as two rows of a table. */
 function settle(pieces: readonly Piece[]): Piece[] {
-  const isAlone = (piece: Piece) => isJoined(piece) && piece.kind === "fraction" && !neighbourOf(piece, pieces)
+  const isAlone = (piece: Piece) =>
+    isJoined(piece) &&
+    piece.kind === "fraction" &&
+    !neighbourOf(piece, pieces) &&
+    !pieces.some((other) => isOperatorBeside(other, piece))
   const alone = new Set(pieces.filter(isAlone))
   if (alone.size === 0) return [...pieces]
   return settle(pieces.flatMap((piece) => (isJoined(piece) && alone.has(piece) ? piece.parts.flat() : [piece])))
 }
+
+/** Whether there is only a bracket between a fraction and an operator, as in d/dx (∫ f dx). */
+const isOperatorBeside = (piece: Piece, fraction: Joined) =>
+  isJoined(piece) &&
+  piece.kind === "operator" &&
+  Math.abs(piece.middle - fraction.middle) < MAX_OPERATOR_RISE * fraction.height &&
+  gapBetween(piece, fraction) < MAX_GAP * fraction.height
 
 /** The nearest text on the line of a fraction or an operator. */
 function neighbourOf(joined: Joined, pieces: readonly Piece[]) {
@@ -174,7 +185,7 @@ function link(item: TextItem, next: TextItem): TextItem[] {
   const height = Math.max(item.height, next.height)
   if (Math.abs(next.transform[5] - base) > height * MAX_RISE) return [{ ...item, hasEOL: true }]
   const linked = { ...item, hasEOL: false }
-  const isProduct = /[\p{L}\d}]$/u.test(item.str) && /^[\p{L}\d∑∏∫(]/u.test(next.str) && !isChinese(item, next)
+  const isProduct = /[\p{L}\d}]$/u.test(item.str) && /^[\p{L}\p{No}\d∑∏∫(]/u.test(next.str) && !isChinese(item, next)
   if (!isProduct && next.transform[4] - right < MIN_SPACE * height) return [linked]
   return [linked, { ...linked, str: " ", width: 0, transform: item.transform.with(4, right) }]
 }
@@ -194,7 +205,8 @@ function toItem(piece: Piece, siblings: readonly Piece[]): TextItem {
   const place = { left: piece.left, width: widthOf(piece) }
   if (piece.kind === "root") {
     const content = writeRow(first)
-    return itemAt(tallest, { ...place, str: SINGLE.test(content) ? `√${content}` : `√(${content})` })
+    const sign = writeRootSign(writeRow(third))
+    return itemAt(tallest, { ...place, str: SINGLE.test(content) ? sign + content : `${sign}(${content})` })
   }
   const neighbour = neighbourOf(piece, siblings)
   const { height } = neighbour ?? tallest
@@ -208,6 +220,12 @@ function toItem(piece: Piece, siblings: readonly Piece[]): TextItem {
     transform: tallest.transform.with(4, piece.left).with(5, base)
   }
 }
+
+/** Other marks would seem to belong to a number before the root. */
+const writeRootSign = (degree: string) =>
+  ROOT_SIGNS[degree] ?? `${[...degree].map((character) => RAISED[character] ?? character).join("")}√`
+const ROOT_SIGNS: Record<string, string> = { "": "√", 2: "√", 3: "∛", 4: "∜" }
+const RAISED: Record<string, string> = { 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹", n: "ⁿ", m: "ᵐ", k: "ᵏ" }
 
 const itemAt = (model: TextItem, { str, left, width }: { str: string; left: number; width: number }): TextItem => ({
   ...model,

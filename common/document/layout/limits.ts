@@ -45,7 +45,9 @@ export function joinLimits(pieces: readonly Piece[]) {
     if (!kind || isJoined(sign)) continue
     const small = joined.filter((piece) => canBeSmall(piece) && piece.height < MAX_SIZE * sign.height)
     const parts =
-      kind === "operator" ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)] : [[sign], powerOf(sign, joined)]
+      kind === "operator"
+        ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)]
+        : [[sign], powerOf(sign, joined)]
     const members = parts.flat()
     if (members.length === 1 && (kind === "bracket" || !sign.isHanging)) continue
     const result: Joined = {

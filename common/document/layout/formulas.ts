@@ -37,7 +37,7 @@ const MIN_SHIFT = 0.2
 /** How far the halves of a fraction are from its line, and from each other. */
 const MIN_STEP = 0.15
 const MAX_STEP = 1.3
-const MIN_DISTANCE = 1.03
+const MIN_DISTANCE = 0.98
 const MAX_DISTANCE = 1.9
 /** The length of a half. */
 const MAX_HALF = 25

@@ -102,3 +102,8 @@ test("the assistant gets the first rows of a workbook whose text is too long", a
   expect(pages).toMatchObject([{ range: "A1:B1000", wholeRange: "A1:B2000" }])
   await expect(readDocument("数据.xlsx", file)).rejects.toMatchObject({ flaw: "tooLong" })
 })
+
+test("characters that only look like those that users type in a search are replaced", async () => {
+  const { pages } = await readDocument("a.txt", Buffer.from("⻓期⻛险⽐率，㬵囊⻝品"))
+  expect(pages).toEqual([{ text: "长期风险比率，胶囊食品" }])
+})

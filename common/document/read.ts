@@ -37,9 +37,17 @@ const CONTROL_CHARACTERS = /[\x00-\x08\x0b-\x1f\x7f]/g
 /** The maximum length of the text that an archive prints onto each page of a scan. */
 const MAX_STAMP_LENGTH = 200
 /**
- * Compatibility characters of some Chinese fonts. They look like the ordinary characters, which users type in a search.
+ * Characters that some Chinese fonts draw like ordinary ones, which users type in a search. PDFs that a browser prints
+ * contain them.
  */
-const COMPATIBILITY_CHARACTERS = /[\u2e80-\u2fdf\uf900-\ufaff]/g
+const LOOKALIKES = /[\u2e80-\u2fdf\u3b35\uf900-\ufaff]/g
+/** Those for which Unicode has no compatibility mapping. */
+const ORDINARY_CHARACTERS = new Map(
+  Array.from(
+    "⺒巳⺓幺⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻬齐⻮齿⻰龙㬵胶".matchAll(/(.)(.)/gu),
+    ([, lookalike, ordinary]) => [lookalike!, ordinary!]
+  )
+)
 
 interface Options {
   /** For the assistant: includes the comments in a PDF or Word document and its deletions, and only the first rows of a large workbook. */
@@ -87,7 +95,7 @@ const cleanText = (text: string) =>
   text
     .replace(/\r\n?/g, "\n")
     .replace(CONTROL_CHARACTERS, "")
-    .replace(COMPATIBILITY_CHARACTERS, (character) => character.normalize("NFKC"))
+    .replace(LOOKALIKES, (character) => ORDINARY_CHARACTERS.get(character) ?? character.normalize("NFKC"))
     .toWellFormed()
     .trimEnd()
     // Keeps tabs, which stand for the empty cells at the beginning of a table.

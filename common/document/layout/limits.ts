@@ -27,6 +27,8 @@ const MAX_OFF_CENTER = 0.4
 const MIN_STEP = 0.2
 /** Between the letters of a limit, in heights of these letters. */
 const MAX_GAP = 0.2
+/** The same around "=". */
+const MAX_SIGN_GAP = 0.35
 /** How far the exponent of a large bracket is above its baseline. That of a small one is read like that of a letter. */
 const POWER_RISE = { from: 0.75, to: 2.4 }
 /** Some programs enlarge the bracket: how small the exponent is then, and how far above the baseline. */
@@ -128,11 +130,14 @@ const isIndex = (piece: Piece, pieces: readonly Piece[]) =>
       Math.abs(gapBetween(piece, other)) < MAX_GAP * piece.height
   )
 
+const isSign = (piece: Piece) => !isJoined(piece) && /^\p{Sm}$/u.test(piece.item.str.trim())
+
 /** Adds what touches these pieces on their line. */
 function withRow(first: readonly Piece[], small: readonly Piece[]) {
   const row = [...first]
   for (const piece of row) {
-    const isNext = (other: Piece) => gapBetween(other, piece) < MAX_GAP * piece.height && isBeside(other, piece)
+    const maxGap = (other: Piece) => ([piece, other].some(isSign) ? MAX_SIGN_GAP : MAX_GAP) * piece.height
+    const isNext = (other: Piece) => gapBetween(other, piece) < maxGap(other) && isBeside(other, piece)
     row.push(...small.filter((other) => !row.includes(other) && isNext(other)))
   }
   return row

@@ -249,6 +249,20 @@ test.each<[name: string, drawn: Drawn[], strokes: Stroke[], expected: string]>([
     "x= √(b/c +d)"
   ],
   [
+    "a mean",
+    [
+      ["x=", 0],
+      ["1", 3, 6],
+      ["n", 3, -7],
+      ["y", 4.6]
+    ],
+    [
+      [3, 3, 4, 3],
+      [4.6, 6, 5.6, 6]
+    ],
+    "x= 1/n ȳ"
+  ],
+  [
     "an underlined name above another one",
     [
       ["by", 0],

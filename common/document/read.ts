@@ -44,7 +44,9 @@ const LOOKALIKES = /[\u2e80-\u2fdf\u3b35\uf900-\ufaff]/g
 /** Those for which Unicode has no compatibility mapping. */
 const ORDINARY_CHARACTERS = new Map(
   Array.from(
-    "⺒巳⺓幺⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻬齐⻮齿⻰龙㬵胶".matchAll(/(.)(.)/gu),
+    "⺒巳⺓幺⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻬齐⻮齿⻰龙㬵胶".matchAll(
+      /(.)(.)/gu
+    ),
     ([, lookalike, ordinary]) => [lookalike!, ordinary!]
   )
 )

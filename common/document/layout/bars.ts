@@ -1,6 +1,7 @@
 // Joins what stands above and below a bar to a fraction, and what is below the bar of a root to its content.
 
 import {
+  type Box,
   boundsOf,
   centerOf,
   heightOf,
@@ -53,7 +54,7 @@ function joinAt(bar: Rule, pieces: readonly Piece[], rules: readonly Rule[]): Jo
   if (isRoot) {
     // A tall sign can reach into the next line.
     const bounds = { ...boundsOf(below), left: boundsOf([...sign, ...below]).left, right: bar.right, top: middle }
-    const degree = pieces.filter((piece) => sign.some((root) => isDegreeOf(piece, root)))
+    const degree = pieces.filter((piece) => sign.some((root) => isDegreeOf(piece, root, bounds, heightOf(below))))
     return { ...bounds, kind: "root", height: heightOf(below), middle, parts: [below, sign, degree] }
   }
   const above = halfOf(within, middle, 1, DISTANCE.to)
@@ -103,7 +104,7 @@ function isCrossed(fraction: Joined, pieces: readonly Piece[]) {
 }
 
 /** Whether a bar ends at another line. A bar can be drawn twice. */
-function meets(rule: Rule, bar: Rule) {
+export function meets(rule: Rule, bar: Rule) {
   const isLevel = rule.foot < bar.top + MEETING && rule.top > bar.foot - MEETING
   const isSame = Math.abs(rule.left - bar.left) + Math.abs(rule.right - bar.right) < 2 * MEETING
   const ends = [bar.left, bar.right]
@@ -114,16 +115,15 @@ const isWithin = (piece: Piece, { left, right }: Rule) =>
   piece.left > left - MAX_OVERLAP * piece.height && piece.right < right + MAX_OVERLAP * piece.height
 
 /** Whether a small number is within the sign of a root, as the 3 of a cube root. */
-const isDegreeOf = (piece: Piece, sign: Piece) =>
+const isDegreeOf = (piece: Piece, sign: Piece, root: Box, height: number) =>
   !isJoined(piece) &&
-  !isJoined(sign) &&
-  piece.height < MAX_DEGREE * sign.height &&
+  piece.height < MAX_DEGREE * height &&
   piece.right < sign.right &&
   piece.right > sign.left &&
-  piece.left > sign.left - MAX_OVERHANG * sign.height &&
-  Math.abs(piece.item.transform[5] - sign.item.transform[5]) < sign.height
+  middleOf(piece) > root.foot &&
+  middleOf(piece) < root.top + piece.height
 
-/** The size of that number, as a share of that of the sign. */
+/** The size of that number, as a share of that of the letters. */
 const MAX_DEGREE = 0.75
 /** How far the bar of a root is above the baseline of its sign at most. In TeX's own fonts, the sign hangs from the bar. */
 const MAX_ROOT_RISE = 4

@@ -3,6 +3,7 @@
 import type { PDFPageProxy, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
 import { joinAtBars } from "#common/document/layout/bars.ts"
 import { isOperator, joinLimits } from "#common/document/layout/limits.ts"
+import { findOverlines } from "#common/document/layout/overlines.ts"
 import {
   DESCENT,
   gapBetween,
@@ -58,12 +59,15 @@ export async function joinFormulas(
   styles: Record<string, TextStyle>,
   hasFormulas: boolean
 ) {
-  const items = separateSigns(printed)
-  const texts = textsOf(items, styles)
-  const hasBars = hasFormulas || canHaveBars(texts)
-  if (!hasBars && !texts.some(({ item }) => isOperator(item) || canHang(item, styles))) return printed
+  const separated = separateSigns(printed)
+  const plain = textsOf(separated, styles)
+  const hasBars = hasFormulas || canHaveBars(plain)
+  if (!hasBars && !plain.some(({ item }) => isOperator(item) || canHang(item, styles))) return printed
   const rules = hasBars ? await rulesOf(page) : []
   const bars = rules.length > MAX_RULES ? [] : rules
+  const overlined = findOverlines(plain, bars)
+  const items = separated.map((item) => overlined.get(item) ?? item)
+  const texts = plain.map((text) => ({ ...text, item: overlined.get(text.item) ?? text.item }))
   // The limits of an operator can have fractions, and the operator can be in one itself.
   const withSmall = joinLimits(joinAtBars(texts, bars, 0, MIN_OPERATOR))
   return replaceJoined(items, settle(joinAtBars(withSmall, bars, MIN_OPERATOR, Infinity)))

@@ -442,6 +442,27 @@ it.live(
 )
 
 it.live(
+  "a revert offers what another conversation has brought back while a command ran, and this has cut",
+  withSession({ files: { "论文.tex": "一\n二\n三\n" } }, async ({ model, server, session }) => {
+    const filePath = join(server.project, "论文.tex")
+    model.say(bash("echo 一 > 论文.tex"), "done")
+    await server.prompt(session, "go")
+    const other = await server.session()
+    model.say(
+      bash("touch begun; until grep -q 二 论文.tex; do sleep 0.1; done; sleep 0.5; sed -i /三/d 论文.tex"),
+      "done"
+    )
+    const turn = server.prompt(other, "go")
+    await until(() => existsSync(join(server.project, "begun")))
+    await takeBack(server, session)
+    await turn
+    const { aside } = await takeBack(server, other)
+    const texts = [readFileSync(filePath, "utf8"), ...(aside ? Object.values(textsAside(aside)) : [])]
+    assert.include(texts, "一\n二\n三\n")
+  })
+)
+
+it.live(
   "a revert leaves what another conversation took back, or brought back, while a command ran",
   withSession({ files }, async ({ model, server, session, post }) => {
     model.say(bash("echo 1 > 论文.tex"), "done")

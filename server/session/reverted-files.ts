@@ -7,7 +7,7 @@ import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import type { SessionRevert as RevertRecord } from "#common/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
-import { excludeReverted } from "#server/session/tool-changes.ts"
+import { excludeReverted, noteReverted } from "#server/session/tool-changes.ts"
 
 /** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
@@ -41,6 +41,7 @@ export const revertFiles = Effect.fnUntraced(function* (
   const outcome = yield* snapshots
     .revert(patches, remember)
     .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, "lost", error), undo: undefined })))
+  yield* Effect.promise(() => noteReverted(outcome.undo?.files ?? []))
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
   const beyond = yield* snapshots.beyond([...new Set(writtenPaths)].filter((file) => !recorded.has(file)))
@@ -65,6 +66,7 @@ export const undoRevert = Effect.fnUntraced(function* (
   const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
     Effect.succeed(allKept([undo], "failed", error))
   )
+  yield* Effect.promise(() => noteReverted(undo.files))
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   yield* deleteNeedlessCopies(record.copies)
   return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)

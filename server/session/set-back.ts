@@ -17,7 +17,7 @@ import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { haveSameContent } from "#server/runtime/file/free-name.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { excludeReverted } from "#server/session/tool-changes.ts"
+import { excludeReverted, noteReverted } from "#server/session/tool-changes.ts"
 
 /** The system doesn't let the file be replaced, such as while another program has it open on Windows. */
 export class FileRefusedError extends Schema.TaggedError<FileRefusedError>()("FileRefusedError", {
@@ -166,6 +166,7 @@ function* make() {
       // The routes have a response of their own for a full disk.
       diskFullMessage(error) === undefined ? new FileRefusedError({ message: error.message }) : Effect.die(error)
     )
+    yield* Effect.promise(() => noteReverted([row.file!]))
     yield* Effect.orDie(db`UPDATE set_back SET is_exchanged = ${isExchanged ? 1 : 0} WHERE version = ${version}`)
     yield* announce(place)
   })

@@ -302,7 +302,7 @@ function addSpaces(pieces: readonly TextItem[], isSingleRow = false) {
   return spaced
 }
 
-const spaceBehind = (item: TextItem): TextItem => ({
+export const spaceBehind = (item: TextItem): TextItem => ({
   ...item,
   str: " ",
   width: 0,

@@ -14,6 +14,7 @@ import {
   rightOf
 } from "#common/document/annotation/place.ts"
 import type { Field, Signature } from "#common/document/annotation/read.ts"
+import { spaceBehind } from "#common/document/reading-order.ts"
 
 /** The `fontName` of entries. */
 export const ENTRY_FONT = "entry"
@@ -204,14 +205,6 @@ function itemOf(str: string, base: TextItem, { left, right }: Box): TextItem {
   const transform = base.transform.with(4, left + margin)
   return { ...base, str, width: right - left - 2 * margin, transform, dir: "ltr", fontName: ENTRY_FONT, hasEOL: false }
 }
-
-const spaceBehind = (item: TextItem): TextItem => ({
-  ...item,
-  str: " ",
-  width: 0,
-  transform: item.transform.with(4, rightOf(item)),
-  hasEOL: false
-})
 
 /** Stands for the text of a page that has none. */
 const UPRIGHT: TextItem = {

@@ -86,7 +86,7 @@ test.each([`rg 'a" --pre=./x "' notes.txt`, "rg 'a --pre=./x ' notes.txt"])(
 
 test("a program is not run if the shell would find it in the folder itself", async () => {
   const folder = newFolder("echo > notes.txt; cp $(which true) rg; cp rg cat")
-  vi.stubEnv("PATH", `/usr/bin${delimiter}/bin${delimiter}`)
+  vi.stubEnv("PATH", newFolder("ln -s $(which cat) cat") + delimiter)
   const isJudged = async (command: string) => Boolean(await terminalEvidence(folder, command))
   expect([await isJudged("cat notes.txt"), await isJudged("rg --files notes.txt")]).toEqual([true, false])
 })

@@ -42,10 +42,10 @@ export async function changeThreeFiles(desk: Desk) {
     ],
     // The second request arrives after the first answer, and appears under the pointer. The second click of the double
     // click must not answer it.
-    [run("awk 1 观察.csv"), { wait: 300 }, run("rm -r 第1章")]
+    [run("perl -pe 1 观察.csv"), { wait: 300 }, run("rm -r 第1章")]
   )
   await desk.send("把摘要、绪论和结论的说法统一")
-  await dock.getByText("awk 1 观察.csv").waitFor()
+  await dock.getByText("perl -pe 1 观察.csv").waitFor()
   await dock.getByRole("button", { name: "允许一次" }).dblclick()
   await dock.getByText("rm -r 第1章").waitFor()
   await dock.getByRole("button", { name: "拒绝" }).click()

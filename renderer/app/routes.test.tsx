@@ -229,7 +229,8 @@ test("the message of a draft waits until its file is read, even if another tab w
     const [session] = (await server.client.session.list()).data
     return session && (await server.client.session.messages({ sessionID: session.id })).data[0]?.parts
   }
-  await expect.poll(sent).toMatchObject([{ text: "读" }, { filename: "扫描.pdf" }])
+  // The server adds that it is no complete PDF.
+  await expect.poll(async () => (await sent())?.slice(0, 2)).toMatchObject([{ text: "读" }, { filename: "扫描.pdf" }])
 })
 
 test("if the server can't load the directory or the agents, the page offers a retry and keeps the prompt", async () => {

@@ -544,16 +544,16 @@ test("the user can type while a suggestion is accepted, and neither waits for th
 })
 
 test("a binary file is previewed if its format is supported", async () => {
-  const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "旧稿.wps": "" })
+  const service = await startLatexProject({ ...FILES, "剖面.pdf": "", "问卷.sav": "" })
   const asset = { id: "f", version: 1, storage_url: "https://example.org/f", mime_type: "application/octet-stream" }
   const { read } = service.operations
   service.latex.read.mockImplementation(async (id, path) =>
-    /\.(pdf|wps)$/.test(path) ? { ok: true, value: { ...asset, path } } : read(id, path)
+    /\.(pdf|sav)$/.test(path) ? { ok: true, value: { ...asset, path } } : read(id, path)
   )
   service.latex.asset.mockResolvedValue({ ok: true, value: chinesePdf(1) })
   await openCanvas(service)
   await row("剖面.pdf").click()
   await expect.element(page.getByRole("region", { name: "文件预览" }).getByText("中文")).toBeVisible()
-  await row("旧稿.wps").click()
+  await row("问卷.sav").click()
   await expect.element(page.getByText("无法预览这个文件")).toBeVisible()
 })

@@ -2,6 +2,7 @@
 // to left, and some programs draw bold text twice.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
 
 /** How far a piece is from the baseline of its line, in letter heights, as all lengths here. Fonts differ in this. */
 const MAX_SHIFT = 0.35
@@ -302,18 +303,9 @@ function addSpaces(pieces: readonly TextItem[], isSingleRow = false) {
   return spaced
 }
 
-export const spaceBehind = (item: TextItem): TextItem => ({
-  ...item,
-  str: " ",
-  width: 0,
-  transform: item.transform.with(4, rightOf(item)),
-  hasEOL: false
-})
-
 const endLine = (items: readonly TextItem[]) => [...items.slice(0, -1), { ...items.at(-1)!, hasEOL: true }]
 
 const isSortable = (drawn: readonly TextItem[]) => drawn.length <= MAX_PIECES && drawn.every(({ dir }) => dir === "ltr")
-const isBlank = ({ str }: TextItem) => str.trim() === ""
 /** The limits of a sum, and pronunciations, can begin to the left of what they belong to. */
 const isBehind = (item: TextItem, before: TextItem) =>
   isLevel(item, before)
@@ -333,6 +325,3 @@ function isOnLine(item: TextItem, base: TextItem) {
 /** Between an item and the nearest one of a row, along the line and across it. */
 const distanceBetween = (one: TextItem, other: TextItem) =>
   Math.max(leftOf(one) - rightOf(other), leftOf(other) - rightOf(one), 0) + Math.abs(bottomOf(one) - bottomOf(other))
-const leftOf = ({ transform }: TextItem): number => transform[4]
-const rightOf = ({ transform, width }: TextItem): number => transform[4] + width
-const bottomOf = ({ transform }: TextItem): number => transform[5]

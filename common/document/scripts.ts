@@ -2,6 +2,7 @@
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
+import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/text-item.ts"
 
 /** In letter heights of the text beside the character, as all lengths here. */
 interface Range {
@@ -125,7 +126,3 @@ function isFraction(base: TextItem, items: readonly TextItem[], index: number) {
 
 const isWithin = ({ from, to }: Range, value: number) => value >= from && value <= to
 const isOnLine = (item: TextItem, other: TextItem) => Math.abs(bottomOf(item) - bottomOf(other)) < other.height * 0.05
-const isBlank = ({ str }: TextItem) => str.trim() === ""
-const leftOf = ({ transform }: TextItem): number => transform[4]
-const rightOf = ({ transform, width }: TextItem): number => transform[4] + width
-const bottomOf = ({ transform }: TextItem): number => transform[5]

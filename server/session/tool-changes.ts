@@ -107,14 +107,21 @@ export async function noteReverted(files: readonly string[]) {
     }
 }
 
-const readTexts = (files: readonly string[]) =>
-  Promise.all(
-    files.map(async (file) => {
-      const place = await resolveLinks(file)
-      const { size = Infinity } = (await lstat(place).catch(() => undefined)) ?? {}
-      return [place, size > largeFileBytes ? undefined : await readFile(place).catch(() => undefined)] as const
-    })
-  )
+/** A revert can change thousands of pictures, which don't fit into memory. */
+const maxTextsBytes = 50 * 1024 ** 2
+
+/** Returns the files by real path. Those that are too large have no content. */
+async function readTexts(files: readonly string[]) {
+  const texts = new Map<string, Buffer | undefined>()
+  let bytesLeft = maxTextsBytes
+  for (const place of await Promise.all(files.map(resolveLinks))) {
+    const { size = Infinity } = (await lstat(place).catch(() => undefined)) ?? {}
+    const isSmall = size <= Math.min(largeFileBytes, bytesLeft)
+    if (isSmall) bytesLeft -= size
+    texts.set(place, isSmall ? await readFile(place).catch(() => undefined) : undefined)
+  }
+  return texts
+}
 
 /** Joins edits between which nothing else has changed the file. */
 function addEdit({ edits }: Period, place: string, edit: KnownEdit) {

@@ -6,15 +6,12 @@ import {
   boxBeside,
   endOfLine,
   indexOfLeast,
-  isBlank,
   isOnLine,
-  leftOf,
   MIDDLE,
-  middleOf,
-  rightOf
+  middleOf
 } from "#common/document/annotation/place.ts"
 import type { Field, Signature } from "#common/document/annotation/read.ts"
-import { spaceBehind } from "#common/document/reading-order.ts"
+import { isBlank, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
 
 /** The `fontName` of entries. */
 export const ENTRY_FONT = "entry"

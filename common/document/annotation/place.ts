@@ -1,6 +1,7 @@
 // Compares the places of annotations with those of the text on the page.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { isBlank } from "#common/document/text-item.ts"
 
 export interface Box {
   left: number
@@ -24,9 +25,6 @@ export function boxBeside({ transform }: TextItem, rect: readonly number[]): Box
   return b > 0 ? { left: y1, bottom: -x2, right: y2, top: -x1 } : { left: -y2, bottom: x1, right: -y1, top: x2 }
 }
 
-export const isBlank = ({ str }: TextItem) => str.trim() === ""
-export const leftOf = ({ transform }: TextItem): number => transform[4]
-export const rightOf = ({ transform, width }: TextItem): number => transform[4] + width
 /** How far above the baseline the middle of the letters is, in letter heights. */
 export const MIDDLE = 0.3
 export const middleOf = ({ transform, height }: TextItem): number => transform[5] + height * MIDDLE

@@ -22,6 +22,7 @@ import { separateSigns } from "#common/document/layout/signs.ts"
 import { lower, raise } from "#common/document/raised.ts"
 import { sortRow } from "#common/document/reading-order.ts"
 import { markScripts } from "#common/document/scripts.ts"
+import { bottomOf, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
 
 /** How far the middle of a fraction is above the baseline of its line, in letter heights, as all lengths here. */
 const MIN_RISE = 0.05
@@ -184,14 +185,12 @@ function replaceJoined(items: readonly TextItem[], pieces: readonly Piece[]) {
 
 /** Returns an item before or behind a formula, with the space behind it, or with the end of its line. */
 function link(item: TextItem, next: TextItem): TextItem[] {
-  const [left, base] = item.transform.slice(4) as [number, number]
-  const right = left + item.width
   const height = Math.max(item.height, next.height)
-  if (Math.abs(next.transform[5] - base) > height * MAX_RISE) return [{ ...item, hasEOL: true }]
+  if (Math.abs(bottomOf(next) - bottomOf(item)) > height * MAX_RISE) return [{ ...item, hasEOL: true }]
   const linked = { ...item, hasEOL: false }
   const isProduct = /[\p{L}\d}]$/u.test(item.str) && /^[\p{L}\p{No}\d∑∏∫(]/u.test(next.str) && !isChinese(item, next)
-  if (!isProduct && next.transform[4] - right < MIN_SPACE * height) return [linked]
-  return [linked, { ...linked, str: " ", width: 0, transform: item.transform.with(4, right) }]
+  if (!isProduct && leftOf(next) - rightOf(item) < MIN_SPACE * height) return [linked]
+  return [linked, spaceBehind(linked)]
 }
 
 const isChinese = (...items: readonly TextItem[]) => items.some(({ str }) => /\p{sc=Han}/u.test(str))

@@ -80,9 +80,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     changes: readonly Change[]
   ) {
     const changed = new Set(changes.map(({ path }) => path))
-    const uncertain = [...names].filter(
-      (path) => !changed.has(path) && (states.get(path)?.author ?? "agent") !== "agent"
-    )
+    const uncertain = [...names].filter((path) => !changed.has(path) && states.get(path)?.author !== "agent")
     if (uncertain.length === 0) return
     const objectOf = (path: string) => `${hash}:${path}`
     const found = yield* storage.findBlobs(repository, uncertain.map(objectOf))

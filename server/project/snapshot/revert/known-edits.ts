@@ -84,9 +84,11 @@ export const separateEdits = Effect.fnUntraced(function* (
     })
     const unchanged: Piece = { before: change.before, after: change.before, isOwn: false }
     const first = pieces.findIndex((piece) => piece.before.id !== piece.after.id)
-    const last = pieces.at(-1)
-    const hasLaterVersion = last !== undefined && last.after.id !== change.before.id
-    if (first < 0) return isChangedSince ? [unchanged, ...(hasLaterVersion ? [last] : [])] : []
+    if (first < 0) {
+      // The patch may have changed what others had written before it.
+      const laterVersions = pieces.slice(-1).filter(({ after }) => after.id !== change.before.id)
+      return isChangedSince ? [unchanged, ...laterVersions] : []
+    }
     // Among edits of file tools, the other changes stay in the text, since they may be the user's. A command may have cut
     // it too, so a revert needs the version before them.
     const hasRest =

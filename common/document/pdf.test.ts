@@ -297,13 +297,15 @@ test.each<[name: string, drawn: Drawn[], strokes: Stroke[], expected: string]>([
   expect(await textOf(`${lines.join(" ")} ${text(10, ...shown)}`, `/Font<<${font}>>`)).toBe(expected)
 })
 
+/** Draws text at a place of the page. */
+const at = (x: number, y: number, font: string, height: number, shown: string) =>
+  `/${font} ${height} Tf 1 0 0 1 ${x} ${y} Tm (${shown}) Tj`
+
 test("an operator is read with its limits, and a large bracket with its exponent", async () => {
   const symbols = "/S<</Type/Font/Subtype/Type1/BaseFont/Symbol>>"
   const large =
     "/L<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+CMEX10/ToUnicode 5 0 R/FirstChar 65/LastChar 66/Widths[458 458]" +
     "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+CMEX10/Flags 4/Ascent 40/Descent -2960>>>>"
-  const at = (x: number, y: number, font: string, height: number, shown: string) =>
-    `/${font} ${height} Tf 1 0 0 1 ${x} ${y} Tm (${shown}) Tj`
   const page = text(
     10,
     at(50, 500, "F", 10, "s ="),
@@ -325,8 +327,6 @@ test("a standard deviation is read with all that its root encloses, and a cube r
   const large =
     `/L<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+CMEX10/FirstChar 112/LastChar 118/Widths[${widths}]` +
     "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+CMEX10/Flags 4/Ascent 40/Descent -2960>>>>"
-  const at = (x: number, y: number, font: string, height: number, shown: string) =>
-    `/${font} ${height} Tf 1 0 0 1 ${x} ${y} Tm (${shown}) Tj`
   const page = text(
     10,
     at(50, 500, "F", 10, "s ="),

@@ -662,6 +662,16 @@ describe("the pane", () => {
     await expect.poll(() => [textOf(1), textOf(50)]).toEqual([undefined, "中文"])
   })
 
+  test("says in which encoding a text is shown if that may be wrong", async () => {
+    const { show } = await open("名单.txt", Uint8Array.fromBase64("vvrW6g=="))
+    const doubt = page.getByText(/GB18030.*BIG5/)
+    await expect.element(doubt).toBeVisible()
+    show("正文.txt", Uint8Array.fromBase64("1tDOxCzOwrbIo6jmo6k="))
+    await expect.element(doubt).not.toBeInTheDocument()
+    show("扫描.pdf", chinesePdf(1))
+    await expect.element(doubt).not.toBeInTheDocument()
+  })
+
   test("draws only the rows of a table that are in view", async () => {
     const { container } = await open("a.csv", Array.from({ length: 5000 }, (_, row) => `样本${row + 1}`).join("\n"))
     await expect.element(page.getByText("样本1", { exact: true })).toBeVisible()

@@ -1,5 +1,6 @@
 import "./pane.css"
 import { createMemo, createSignal, ErrorBoundary, on, Show } from "solid-js"
+import { describeEncodingDoubt } from "#renderer/content/artifact/encoding-doubt.ts"
 import type { ArtifactKind } from "#renderer/content/artifact/kind.ts"
 import { canReuseView, PreviewArea } from "#renderer/content/artifact/pane/area.tsx"
 import {
@@ -27,7 +28,8 @@ const HINTS: Partial<Record<ArtifactKind, "archive" | "document" | "media">> = {
 }
 
 export default function ArtifactPane(props: ArtifactViewProps) {
-  const { t } = useLanguage()
+  const language = useLanguage()
+  const { t } = language
   const pane = createArtifactPane(props)
   const shown = createMemo(
     on(pane.preview, (preview, earlier) => preview && { preview, renewed: Boolean(earlier) }),
@@ -39,10 +41,12 @@ export default function ArtifactPane(props: ArtifactViewProps) {
   const isBusy = () => pane.state.busy || (pane.preview()?.type === "frame" && pane.preview() !== loadedFrame())
   const isWaiting = createDelayedPending(isBusy)
   const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
-  function hint() {
+  const hint = createMemo(() => {
     const preview = pane.preview()
-    return preview?.type === "frame" && preview.textOnly ? ("textOnly" as const) : HINTS[pane.kind() ?? "text"]
-  }
+    const name = preview?.type === "frame" && preview.textOnly ? ("textOnly" as const) : HINTS[pane.kind() ?? "text"]
+    if (name) return t(`quorvel.artifact.${name}Hint`)
+    return props.content && describeEncodingDoubt(language, props.path, props.content)
+  })
 
   function renderFailure(error: unknown) {
     console.error("Could not draw a preview", error)
@@ -53,9 +57,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
     <section data-component="artifact-pane" aria-label={t("quorvel.artifact.title")} aria-busy={isBusy()}>
       <PaneHeader pane={pane} path={props.nameless ? undefined : props.path} hasSource={hasSource()} />
       <Show when={!(pane.state.source && hasSource())} fallback={<div data-slot="source">{props.children}</div>}>
-        <Show when={!pane.state.error && hint()}>
-          {(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}
-        </Show>
+        <Show when={!pane.state.error && hint()}>{(text) => <p data-slot="hint">{text()}</p>}</Show>
         <Show when={isWaiting()}>
           <LoadingStatus>{t("quorvel.artifact.loading")}</LoadingStatus>
         </Show>

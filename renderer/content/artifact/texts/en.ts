@@ -17,6 +17,10 @@ const texts = {
   "quorvel.artifact.textOnlyHint":
     "Of files in the old format only text and tables are shown. See pictures and layout in an office program.",
   "quorvel.artifact.mediaHint": "If it doesn’t play, open it in another player",
+  "quorvel.artifact.eitherEncoding":
+    "The encoding of this file is uncertain. It is shown as {{encoding}}, but could as well be {{other}}",
+  "quorvel.artifact.uncertainEncoding":
+    "The encoding of this file is uncertain. It is shown as {{encoding}}, which may be wrong",
   "quorvel.artifact.sheets": "Sheets",
   "quorvel.artifact.hidden": "Hidden in the file",
   "quorvel.artifact.emptySheet": "This sheet is empty",

@@ -18,6 +18,8 @@ export default {
   "quorvel.artifact.documentHint": "阅读视图，版式与原文件不同",
   "quorvel.artifact.textOnlyHint": "旧格式文件只显示文字和表格，图片和版式请用 Office 或 WPS 查看",
   "quorvel.artifact.mediaHint": "如果无法播放，请用其他播放器打开",
+  "quorvel.artifact.eitherEncoding": "不能确定这个文件的编码。现在按 {{encoding}} 显示，也可能是 {{other}}",
+  "quorvel.artifact.uncertainEncoding": "不能确定这个文件的编码。现在按 {{encoding}} 显示，文字可能有误",
   "quorvel.artifact.sheets": "工作表",
   "quorvel.artifact.hidden": "在文件中已隐藏",
   "quorvel.artifact.emptySheet": "这张工作表是空的",

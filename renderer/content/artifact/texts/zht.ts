@@ -18,6 +18,8 @@ export default {
   "quorvel.artifact.documentHint": "閱讀檢視，版面與原始檔案不同",
   "quorvel.artifact.textOnlyHint": "舊格式檔案只顯示文字和表格，圖片和版面請用 Office 或 WPS 查看",
   "quorvel.artifact.mediaHint": "如果無法播放，請用其他播放器開啟",
+  "quorvel.artifact.eitherEncoding": "無法確定這個檔案的編碼。目前以 {{encoding}} 顯示，也可能是 {{other}}",
+  "quorvel.artifact.uncertainEncoding": "無法確定這個檔案的編碼。目前以 {{encoding}} 顯示，文字可能有誤",
   "quorvel.artifact.sheets": "工作表",
   "quorvel.artifact.hidden": "在檔案中已隱藏",
   "quorvel.artifact.emptySheet": "這張工作表是空的",

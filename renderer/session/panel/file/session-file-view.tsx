@@ -3,6 +3,7 @@
 import { createEffect, createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { FileContent } from "#common/file.ts"
+import { describeEncodingDoubt } from "#renderer/content/artifact/encoding-doubt.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { quoteLines } from "#renderer/content/comment/quote.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
@@ -11,7 +12,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createScrollSync } from "#renderer/session/panel/file/scroll.ts"
-import { decodeFileText, type EncodingDoubt, findEncodingDoubt } from "#renderer/session/panel/file/text.ts"
+import { decodeFileText } from "#renderer/session/panel/file/text.ts"
 import { Failure, Loading, Note } from "#renderer/session/panel/notices.tsx"
 import { useLineComments } from "#renderer/session/review/comments.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
@@ -29,7 +30,8 @@ interface FileViewProps {
 export function SessionFileView(props: FileViewProps) {
   const file = useFile()
   const slots = useInterfaceSlots()
-  const { t } = useLanguage()
+  const language = useLanguage()
+  const { t } = language
   const comments = useComments()
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const loadedContent = () => file.get(props.path)?.content
@@ -39,12 +41,10 @@ export function SessionFileView(props: FileViewProps) {
   })
   const encodingDoubt = createMemo(() => {
     const loaded = loadedContent()
-    return loaded && loaded !== content() ? findEncodingDoubt(loaded) : undefined
+    return loaded && describeEncodingDoubt(language, props.path, loaded)
   })
   // Code needs no preview, which would show the same lines without the comments.
   const needsNoPreview = () => isPlain() && content()?.type === "text"
-  const describeDoubt = ({ encoding, other }: EncodingDoubt) =>
-    other ? t("session.files.eitherEncoding", { encoding, other }) : t("session.files.uncertainEncoding", { encoding })
   // Loads the file again if its content was evicted from the cache.
   createEffect(() => content() || void file.load(props.path))
 
@@ -60,7 +60,7 @@ export function SessionFileView(props: FileViewProps) {
       <Match when={content()}>
         {(content) => (
           <div data-slot="side-panel-file">
-            <Show when={encodingDoubt()}>{(doubt) => <Note>{describeDoubt(doubt())}</Note>}</Show>
+            <Show when={encodingDoubt()}>{(doubt) => <Note>{doubt()}</Note>}</Show>
             <Show
               when={!needsNoPreview() && slots.filePresentation}
               keyed

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { decodeFileText, findEncodingDoubt } from "#renderer/session/panel/file/text.ts"
+import { decodeFileText } from "#renderer/session/panel/file/text.ts"
 
 test.for([
   ["正文.tex", "1tDOxA==", "中文"],
@@ -12,11 +12,4 @@ test.for([
 ] as const)("the file %s with the bytes %s is decoded as %s", ([path, content, text]) => {
   const file = { type: "binary", encoding: "base64", content, mimeType: "text/plain" } as const
   expect(decodeFileText(path, file)).toEqual(text === undefined ? file : { type: "text", content: text })
-})
-
-test.for([
-  ["1tDOxCzOwrbIo6jmo6k=", undefined],
-  ["vvrW6g==", { encoding: "GB18030", other: "BIG5" }]
-] as const)("the encoding of %s is in doubt: %s", ([content, doubt]) => {
-  expect(findEncodingDoubt({ type: "binary", encoding: "base64", content })).toEqual(doubt)
 })

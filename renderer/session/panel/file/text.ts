@@ -1,4 +1,4 @@
-import { decodeAnyEncoding, guess } from "#common/encoding/encoding.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { FileContent } from "#common/file.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
 import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
@@ -11,17 +11,6 @@ export function decodeFileText(path: string, content: FileContent): FileContent 
   if (content.type === "text" || isLarge || !isTextFile(path)) return content
   const text = decodeAnyEncoding(artifactBytes(content))
   return text.includes("\0") ? content : { type: "text", content: text }
-}
-
-export interface EncodingDoubt {
-  encoding: string
-  other: string | undefined
-}
-
-/** Takes a text that had to be decoded. Returns undefined if there is no doubt about its encoding. */
-export function findEncodingDoubt(content: FileContent): EncodingDoubt | undefined {
-  const { isDoubtful, encoding, other } = guess(artifactBytes(content))
-  return isDoubtful ? { encoding: encoding.toUpperCase(), other: other?.toUpperCase() } : undefined
 }
 
 function isTextFile(path: string) {

@@ -10,10 +10,6 @@ const texts = {
   "session.files.unchanged": "No changes to review",
   "session.files.selectToOpen": "Choose a file to read it here",
   "session.files.blank": "This file is empty or no longer exists",
-  "session.files.eitherEncoding":
-    "The encoding of this file is uncertain. It is shown as {{encoding}}, but could as well be {{other}}",
-  "session.files.uncertainEncoding":
-    "The encoding of this file is uncertain. It is shown as {{encoding}}, which may be wrong",
   "session.files.listFailed": "Couldn’t list the files.",
   "session.files.loadFailed": "Couldn’t read the file: {{reason}}",
   "command.context.open": "Show the context of this conversation"

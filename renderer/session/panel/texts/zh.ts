@@ -13,8 +13,6 @@ export default {
   "session.files.unchanged": "没有可查看的更改",
   "session.files.selectToOpen": "选择一个文件，在这里查看",
   "session.files.blank": "文件是空的，或已不存在",
-  "session.files.eitherEncoding": "不能确定这个文件的编码。现在按 {{encoding}} 显示，也可能是 {{other}}",
-  "session.files.uncertainEncoding": "不能确定这个文件的编码。现在按 {{encoding}} 显示，文字可能有误",
   "session.files.listFailed": "无法列出文件。",
   "session.files.loadFailed": "无法读取文件：{{reason}}",
   "command.context.open": "查看对话的上下文"

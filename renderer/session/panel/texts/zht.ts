@@ -13,8 +13,6 @@ export default {
   "session.files.unchanged": "沒有可檢視的變更",
   "session.files.selectToOpen": "選擇一個檔案，在這裡檢視",
   "session.files.blank": "檔案是空的，或已不存在",
-  "session.files.eitherEncoding": "無法確定這個檔案的編碼。目前以 {{encoding}} 顯示，也可能是 {{other}}",
-  "session.files.uncertainEncoding": "無法確定這個檔案的編碼。目前以 {{encoding}} 顯示，文字可能有誤",
   "session.files.listFailed": "無法列出檔案。",
   "session.files.loadFailed": "無法讀取檔案：{{reason}}",
   "command.context.open": "檢視對話的上下文"

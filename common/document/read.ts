@@ -3,7 +3,7 @@
 
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
-import type { Metadata, PrintedPage } from "#common/document/pdf.ts"
+import type { Metadata, PrintedPage } from "#common/document/pdf/pdf.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isOleContainer } from "#common/office/signature.ts"
 
@@ -79,7 +79,7 @@ async function read(
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
   if (format === "pdf") {
-    const { readPdf } = await import("#common/document/pdf.ts")
+    const { readPdf } = await import("#common/document/pdf/pdf.ts")
     const { pages, printed, metadata } = await readPdf(bytes, { withRemarks, onPage })
     const scanned = scannedPages(printed)
     const isRead = (index: number) => printed[index]!.isAnnotated || !scanned.includes(index + 1)

@@ -25,7 +25,7 @@ export function artifactBytes({ type, content, omittedSize, encoding }: Artifact
 
 /** The server sends text in an old encoding as binary. */
 export const textOfFile = (file: ArtifactContent) =>
-  file.type === "text" ? file.content : decodeAnyEncoding(artifactBytes(file))
+  file.type === "text" && !file.encoding ? file.content : decodeAnyEncoding(artifactBytes(file))
 
 /** Indents JSON, JSON Lines or JSON with comments. Rejects if any part of it doesn't parse. */
 export async function artifactJSON(text: string, path: string) {

@@ -1,10 +1,9 @@
 // Converts what a tool call has reported about a file into the content of its preview.
 
-import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { FileContent } from "#common/file.ts"
 import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { FilePart } from "#common/message.ts"
-import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
+import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
@@ -34,11 +33,10 @@ export function inlineFileContent(
 export const normalizeImageSrc = ({ content, mimeType }: FileContent, path: string) =>
   content ? `data:${artifactMime(path, mimeType)};base64,${content}` : undefined
 
-/** Decodes files that arrive as base64: SVG images, and pages in an old Chinese encoding. */
+/** A preview of a file that can't be decoded is empty. */
 export function textOfContent(file: FileContent) {
-  if (file.encoding !== "base64") return file.content
   try {
-    return decodeAnyEncoding(artifactBytes(file))
+    return textOfFile(file)
   } catch (error) {
     console.warn("Could not decode a file for its preview", error)
     return ""

@@ -1,7 +1,7 @@
 // Reads bibliographic data from a PDF's metadata. Nothing is guessed from the text, but it has to confirm the title and the
 // authors: wrong ones in a list of references are worse than missing ones.
 
-import type { Metadata } from "#common/document/pdf.ts"
+import type { Metadata } from "#common/document/pdf/pdf.ts"
 import { parseXml, type XmlElement } from "#common/document/xml.ts"
 import { guess } from "#common/encoding/encoding.ts"
 import { withoutAbsent } from "#common/json.ts"

@@ -2,9 +2,9 @@
 // font, so that "x ⩽ 3" becomes "x 6 3", and a minus sign is lost.
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
-import { operatorsOf } from "#common/document/operators.ts"
+import { operatorsOf } from "#common/document/pdf/operators.ts"
+import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/pdf/tex-encoding.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
-import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/tex-encoding.ts"
 
 interface SymbolFont {
   encoding?: TexEncoding

@@ -1,9 +1,9 @@
 // Writes the fractions, roots and sums of a PDF page in one line, so that they can be read as a part of their sentence.
 
 import type { PDFPageProxy, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
-import { joinAtBars } from "#common/document/layout/bars.ts"
-import { isOperator, joinLimits } from "#common/document/layout/limits.ts"
-import { findOverlines } from "#common/document/layout/overlines.ts"
+import { joinAtBars } from "#common/document/pdf/layout/bars.ts"
+import { isOperator, joinLimits } from "#common/document/pdf/layout/limits.ts"
+import { findOverlines } from "#common/document/pdf/layout/overlines.ts"
 import {
   DESCENT,
   gapBetween,
@@ -16,13 +16,13 @@ import {
   type Text,
   textsOf,
   widthOf
-} from "#common/document/layout/pieces.ts"
-import { rulesOf } from "#common/document/layout/rules.ts"
-import { separateSigns } from "#common/document/layout/signs.ts"
+} from "#common/document/pdf/layout/pieces.ts"
+import { rulesOf } from "#common/document/pdf/layout/rules.ts"
+import { separateSigns } from "#common/document/pdf/layout/signs.ts"
+import { sortRow } from "#common/document/pdf/reading-order.ts"
+import { markScripts } from "#common/document/pdf/scripts.ts"
+import { bottomOf, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 import { lower, raise } from "#common/document/raised.ts"
-import { sortRow } from "#common/document/reading-order.ts"
-import { markScripts } from "#common/document/scripts.ts"
-import { bottomOf, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
 
 /** How far the middle of a fraction is above the baseline of its line, in letter heights, as all lengths here. */
 const MIN_RISE = 0.05

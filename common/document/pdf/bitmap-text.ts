@@ -2,8 +2,8 @@
 // drops the ligatures and the minus sign, and the fonts have no size, so that it takes kerning for spaces.
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { type Letter, lettersOf } from "#common/document/letters.ts"
-import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/tex-encoding.ts"
+import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
+import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
 
 /** In letter heights. Kerning is narrower than a tenth, and the spaces of a full line are wider than a fifth. */
 const MIN_SPACE = 0.15

@@ -1,8 +1,8 @@
 // Finds the raised and lowered characters of a PDF page by their size and place: exponents, indices, footnote marks.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
-import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/text-item.ts"
 
 /** In letter heights of the text beside the character, as all lengths here. */
 interface Range {

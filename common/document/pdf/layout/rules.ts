@@ -2,8 +2,8 @@
 
 import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
-import type { Box } from "#common/document/layout/pieces.ts"
-import { followTransforms, operatorsOf } from "#common/document/operators.ts"
+import type { Box } from "#common/document/pdf/layout/pieces.ts"
+import { followTransforms, operatorsOf } from "#common/document/pdf/operators.ts"
 
 export interface Rule extends Box {
   /** Whether the line begins at the end of a steep one, as the bar of a root that is drawn without a letter. */

@@ -1,8 +1,8 @@
 // Adds what was filled into a form, and remarks, to the text of a page.
 
-import { entriesOf, insertEntries } from "#common/document/annotation/entries.ts"
-import { type PageText, writeRemarks } from "#common/document/annotation/marks.ts"
-import type { readAnnotations } from "#common/document/annotation/read.ts"
+import { entriesOf, insertEntries } from "#common/document/pdf/annotation/entries.ts"
+import { type PageText, writeRemarks } from "#common/document/pdf/annotation/marks.ts"
+import type { readAnnotations } from "#common/document/pdf/annotation/read.ts"
 
 export async function writeAnnotations(
   { page, items, text, layOut }: PageText,

@@ -1,7 +1,7 @@
 // Compares the places of annotations with those of the text on the page.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { isBlank } from "#common/document/text-item.ts"
+import { isBlank } from "#common/document/pdf/text-item.ts"
 
 export interface Box {
   left: number

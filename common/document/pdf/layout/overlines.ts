@@ -1,9 +1,9 @@
 // Restores the line above a letter, without which a mean would be read as a single value.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { meets } from "#common/document/layout/bars.ts"
-import { gapBetween, type Text, widthOf } from "#common/document/layout/pieces.ts"
-import type { Rule } from "#common/document/layout/rules.ts"
+import { meets } from "#common/document/pdf/layout/bars.ts"
+import { gapBetween, type Text, widthOf } from "#common/document/pdf/layout/pieces.ts"
+import type { Rule } from "#common/document/pdf/layout/rules.ts"
 
 const LETTER = /^\p{L}$/u
 /** How far the line is above the baseline, in letter heights, as all lengths here. */

@@ -1,11 +1,11 @@
 // Writes the remarks on a page into its text, as those of Word documents: marked passages, and comments with their authors.
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { boxBeside, endOfLine, indexOfLeast, middleOf } from "#common/document/annotation/place.ts"
-import type { Annotation } from "#common/document/annotation/read.ts"
 import { writeComment } from "#common/document/comment.ts"
-import { type Letter, lettersOf } from "#common/document/letters.ts"
-import { isBlank, leftOf, rightOf } from "#common/document/text-item.ts"
+import { boxBeside, endOfLine, indexOfLeast, middleOf } from "#common/document/pdf/annotation/place.ts"
+import type { Annotation } from "#common/document/pdf/annotation/read.ts"
+import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
+import { isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 
 /** Something to be written between two characters of an item. */
 interface Mark {

@@ -11,8 +11,8 @@ import {
   middleOf,
   type Piece,
   widthOf
-} from "#common/document/layout/pieces.ts"
-import type { Rule } from "#common/document/layout/rules.ts"
+} from "#common/document/pdf/layout/pieces.ts"
+import type { Rule } from "#common/document/pdf/layout/rules.ts"
 
 /** How much longer the bar is than the wider half, in letter heights. The cells of a table have more room. */
 const MAX_OVERHANG = 0.6

@@ -9,9 +9,9 @@ import {
   isOnLine,
   MIDDLE,
   middleOf
-} from "#common/document/annotation/place.ts"
-import type { Field, Signature } from "#common/document/annotation/read.ts"
-import { isBlank, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
+} from "#common/document/pdf/annotation/place.ts"
+import type { Field, Signature } from "#common/document/pdf/annotation/read.ts"
+import { isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** The `fontName` of entries. */
 export const ENTRY_FONT = "entry"

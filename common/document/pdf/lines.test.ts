@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { joinLines, joinPages } from "#common/document/lines.ts"
-import type { Line } from "#common/document/table.ts"
+import { joinLines, joinPages } from "#common/document/pdf/lines.ts"
+import type { Line } from "#common/document/pdf/table.ts"
 
 const lineOf = (text: string, left: number, row: number): Line => ({
   cells: [{ text, left, right: left + 5 * text.length }],

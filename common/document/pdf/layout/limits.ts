@@ -12,7 +12,7 @@ import {
   OPERATOR,
   type Piece,
   type Text
-} from "#common/document/layout/pieces.ts"
+} from "#common/document/pdf/layout/pieces.ts"
 
 const WORD = /^(?:lim|max|min|sup|inf|arg ?max|arg ?min)$/
 const INTEGRAL = /[∫∬∭∮]/u

@@ -1,6 +1,6 @@
 // Joins the lines of a page to paragraphs, and removes hyphenation.
 
-import { alignTables, joinRows, type Line } from "#common/document/table.ts"
+import { alignTables, joinRows, type Line } from "#common/document/pdf/table.ts"
 
 /** A new paragraph begins where the distance between two lines exceeds the usual one by this factor. */
 const WIDE_STEP = 1.3

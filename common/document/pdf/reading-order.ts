@@ -2,7 +2,7 @@
 // to left, and some programs draw bold text twice.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/text-item.ts"
+import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** How far a piece is from the baseline of its line, in letter heights, as all lengths here. Fonts differ in this. */
 const MAX_SHIFT = 0.35

@@ -2,7 +2,7 @@
 
 import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
-import { operatorsOf } from "#common/document/operators.ts"
+import { operatorsOf } from "#common/document/pdf/operators.ts"
 
 /** A scan can have its number, and that of all pages. */
 const MAX_PAGE_NUMBERS = 2

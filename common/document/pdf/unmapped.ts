@@ -2,8 +2,8 @@
 // "different" becomes "dierent", and x ≠ y becomes x = y.
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { type Letter, lettersOf } from "#common/document/letters.ts"
-import { guessLigature } from "#common/document/ligature.ts"
+import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
+import { guessLigature } from "#common/document/pdf/ligature.ts"
 
 const UNMAPPED = "\0"
 

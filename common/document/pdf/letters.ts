@@ -2,7 +2,7 @@
 
 import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
-import { followTransforms, operatorsOf } from "#common/document/operators.ts"
+import { followTransforms, operatorsOf } from "#common/document/pdf/operators.ts"
 
 type Matrix = number[]
 

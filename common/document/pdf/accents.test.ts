@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { joinAccents, moveAccents } from "#common/document/accents.ts"
+import { joinAccents, moveAccents } from "#common/document/pdf/accents.ts"
 
 test("accents are joined with their letters in names, and left alone in code", () => {
   expect(joinAccents("M¨uller, Garc´ıa, Universit`a, Fran¸cois, Hoˇrava, Erd˝os, ˚Angstr¨om, ´Etienne")).toBe(

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs"
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { removeOldFiles } from "#scripts/build/old-files.ts"
@@ -7,12 +7,15 @@ import { scratchFolder } from "#test/scratch.ts"
 it("a build keeps the files that an app of the build before it may still load, and removes older ones", () => {
   const folder = scratchFolder()
   mkdirSync(join(folder, "assets"))
+  let seconds = 0
+  /** Dates the files, because two builds within the same millisecond would count as one. */
   const build = (...names: string[]) => {
-    const started = Date.now()
-    // File systems round times down.
-    while (Date.now() < started + 20) continue
-    for (const name of names) writeFileSync(join(folder, name), "")
-    removeOldFiles(folder, started)
+    seconds++
+    for (const name of names) {
+      writeFileSync(join(folder, name), "")
+      utimesSync(join(folder, name), seconds, seconds)
+    }
+    removeOldFiles(folder, seconds * 1000)
     return readdirSync(folder, { recursive: true }).map(String).sort()
   }
   build("main.js", "assets/first.js")

@@ -2,10 +2,12 @@
 
 import { DatabaseSync } from "node:sqlite"
 
-/** Throws if another process has the lock. Closing the lock doesn't delete the file. */
-export function lockFile(path: string) {
-  // Waits briefly, because `isLocked` in another process locks the file for a moment.
-  const lock = new DatabaseSync(path, { timeout: 1000 })
+/**
+ * Throws if another process has the lock. Closing the lock doesn't delete the file. By default, it waits briefly, because
+ * `isLocked` in another process locks the file for a moment.
+ */
+export function lockFile(path: string, timeoutMs = 1000) {
+  const lock = new DatabaseSync(path, { timeout: timeoutMs })
   try {
     lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")
     return lock
@@ -21,8 +23,11 @@ export function isLocked(path: string) {
     probe.exec("PRAGMA schema_version")
     return false
   } catch (error) {
-    return (error as { readonly errcode?: number }).errcode === sqliteBusy
+    return isLockedError(error)
   }
 }
 
-const sqliteBusy = 5
+/** Whether `lockFile` has failed because another process has the lock. */
+export const isLockedError = (error: unknown) => (error as { readonly errcode?: number }).errcode === SQLITE_BUSY
+
+const SQLITE_BUSY = 5

@@ -3,19 +3,35 @@
 
 import { closeSync, existsSync, openSync, readSync, statSync } from "node:fs"
 import type { DatabaseSync } from "node:sqlite"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync, retryWhileInUseSync } from "#common/file-in-use.ts"
+import { lockFile } from "#common/lock-file.ts"
+
+/**
+ * Must be held from before `setForeignLogsAside` until the write-ahead log is on. Otherwise, a process that starts at the
+ * same time could take the new log for a foreign one. Closing the database needs no lock: SQLite deletes the log first.
+ */
+export const lockOpening = (file: string, timeoutMs?: number) => lockFile(`${file}-lock`, timeoutMs)
 
 /**
  * Renames the logs that were written for another state of the file, and returns their new names. Must be called before
  * this process opens the database: reading the file in another way releases SQLite's locks on it.
  */
 export function setForeignLogsAside(file: string) {
-  const foreignLogs = [`${file}-wal`, `${file}-journal`].filter((log) => isForeign(log, file))
-  return foreignLogs.map((log) => {
+  const keptLogs = [`${file}-wal`, `${file}-journal`].map((log) => setAsideIfForeign(log, file))
+  return keptLogs.filter((keptAt) => keptAt !== undefined)
+}
+
+function setAsideIfForeign(log: string, file: string) {
+  try {
+    if (!retryWhileInUseSync(() => isForeign(log, file))) return undefined
     const keptAt = `${log}.foreign-${Date.now()}`
     moveSync(log, keptAt)
     return keptAt
-  })
+  } catch (error) {
+    // A process that is closing the database has just deleted its log.
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    throw error
+  }
 }
 
 /**

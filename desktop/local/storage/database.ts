@@ -1,5 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
-import { removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 
 export type Database = ReturnType<typeof openDatabase>
 
@@ -11,6 +11,9 @@ export interface Migration {
 
 /** A record for `:name` placeholders, or a list of values for `?`. */
 type Values = SQLInputValue[] | [Record<string, SQLInputValue>]
+
+/** While another process uses the database. */
+const TIMEOUT_MS = 5000
 
 /** Opens the file at the first query, so that signing in works even if the database is damaged. */
 export function openDatabase(path: string, migrations: readonly Migration[]) {
@@ -48,9 +51,10 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
 }
 
 function connect(path: string, migrations: readonly Migration[]) {
+  using _ = lockOpening(path, TIMEOUT_MS)
   for (const keptAt of setForeignLogsAside(path))
     console.warn(`Set aside the log of another state of ${path}: ${keptAt}`)
-  const connection = new DatabaseSync(path, { timeout: 5000 })
+  const connection = new DatabaseSync(path, { timeout: TIMEOUT_MS })
   try {
     removeLog(connection)
     // With FULL, data that was reported as saved survives a power failure.

@@ -6,7 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { applyDraftChange } from "#common/draft-change.ts"
 import { moveSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
@@ -91,6 +91,7 @@ function openOrReplace(file: string) {
 function openDatabase(file: string) {
   // Created here, because SQLite would make the file readable for all users.
   appendFileSync(file, "", { mode: 0o600 })
+  using _ = lockOpening(file)
   for (const keptAt of setForeignLogsAside(file)) write("storage", "set a foreign log aside", { keptAt }, "warn")
   const database = new DatabaseSync(file)
   try {

@@ -5,7 +5,7 @@ import { mkdirSync, readdirSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { removeSync } from "#common/file-in-use.ts"
-import { isLocked, lockFile } from "#server/runtime/file/lock-file.ts"
+import { isLocked, lockFile } from "#common/lock-file.ts"
 
 export interface Presence {
   /** The name of this server. */

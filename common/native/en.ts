@@ -243,6 +243,8 @@ export default {
   "desktop.cloud.sheetLargeConverted":
     "Converted, the table has some {{size}} MB, more than the 2 MB which Lambrek can store. Split it, or remove rows. Nothing was uploaded",
   "desktop.local.notStored": "The disk is full, and the change is not saved yet.",
+  "desktop.local.newerData":
+    "This was saved by a newer version of Quorvel. Nothing is lost: update Quorvel to open it.",
   "desktop.local.noProject": "The project doesn’t exist, or is in the trash",
   "desktop.local.noTrashedProject": "The project isn’t in the trash",
   "desktop.local.noTrashedFile": "The file isn’t in the trash",

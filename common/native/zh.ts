@@ -217,6 +217,7 @@ export default {
   "desktop.cloud.sheetLargeConverted":
     "表格转换后约 {{size}} MB，超过Lambrek单份表格能稳定写入的 2 MB；请拆分工作表或删减行后再导入，未上传",
   "desktop.local.notStored": "磁盘空间不足，修改尚未保存。",
+  "desktop.local.newerData": "这些内容是用较新版本的 Quorvel 保存的，都没有丢失。更新 Quorvel 后即可打开。",
   "desktop.local.noProject": "项目不存在或已在回收站中",
   "desktop.local.noTrashedProject": "回收站中没有这个项目",
   "desktop.local.noTrashedFile": "回收站中没有这个文件",

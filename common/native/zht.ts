@@ -215,6 +215,7 @@ export default {
   "desktop.cloud.sheetLargeConverted":
     "表格轉換後約 {{size}} MB，超過 Lambrek 單份表格能穩定寫入的 2 MB；請拆分工作表或刪減列後再匯入，未上傳",
   "desktop.local.notStored": "磁碟空間不足，修改尚未儲存。",
+  "desktop.local.newerData": "這些內容是用較新版本的 Quorvel 儲存的，都沒有遺失。更新 Quorvel 後即可開啟。",
   "desktop.local.noProject": "專案不存在或已在資源回收筒中",
   "desktop.local.noTrashedProject": "資源回收筒中沒有這個專案",
   "desktop.local.noTrashedFile": "資源回收筒中沒有這個檔案",

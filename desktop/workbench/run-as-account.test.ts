@@ -34,6 +34,12 @@ test.each<[string, Case, string, boolean]>([
     true
   ],
   [
+    "the service has data of a newer version",
+    { work: () => Promise.reject(new QuorvelError("service", "", { status: 426 })) },
+    "newer-data",
+    true
+  ],
+  [
     "the resource doesn't exist",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 404 })) },
     "missing",

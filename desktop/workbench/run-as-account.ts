@@ -28,6 +28,7 @@ export interface AccountRules {
 const CONFIRMATION_TIMEOUT_MS = 10_000
 const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
   [404, "missing"],
+  [426, "newer-data"],
   [501, "unavailable"],
   [507, "disk-full"]
 ])

@@ -42,6 +42,16 @@ describe("LaTeX projects", () => {
     })
   })
 
+  test("projects of a newer version ask for an update, which a refresh can't replace", async () => {
+    const newer = { ok: false, code: "newer-data" } as const
+    const { bridge } = await openHome({ visits: [{ kind: "latex", id: "绿地", opened: 1 }] })
+    bridge.latex.projects.mockResolvedValue(newer)
+    bridge.latex.project.mockResolvedValue(newer)
+    await choose("更多操作", "刷新")
+    await expect.element(alert).toHaveTextContent(/更新 Quorvel 后即可打开/)
+    expect(alert.getByRole("button").query()).toBeNull()
+  })
+
   test("a project with unsaved text can't be deleted; a deleted one disappears at once, and can be restored or purged", async () => {
     const { bridge, remove, forgetVisit } = await openHome({
       latex: [latexProject("绿地"), latexProject("合著", { myRole: "editor", updatedAt: "2020-01-01" })],

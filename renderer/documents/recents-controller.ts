@@ -101,6 +101,8 @@ export function createRecents({ props, bridge, active, filter, query, latex, wri
 async function fetchRow(bridge: DocumentsBridge, { kind, id }: DocumentVisit) {
   if (kind === "latex") {
     const answer = await answerOf(bridge.latex.project(id))
+    // The list of projects explains this one.
+    if (!answer.ok && answer.code === "newer-data") return undefined
     return answer.ok && answer.value.id === id ? latexRow(answer.value) : "failed"
   }
   const answer = await answerOf(bridge.word?.execute({ op: "document", documentID: id }))

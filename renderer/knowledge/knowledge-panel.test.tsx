@@ -337,6 +337,14 @@ test("the market lists a knowledge base once, even if two pages contain it", asy
   await expect.element(button("加入检索范围")).not.toBeInTheDocument()
 })
 
+test("a library of a newer version asks for an update, and offers no retry", async () => {
+  const bridge = createKnowledgeBridge()
+  bridge.library.mockResolvedValue({ ok: false, code: "newer-data" })
+  await openKnowledge({ bridge })
+  await expect.element(page.getByRole("alert")).toHaveTextContent(/更新 Quorvel 后即可打开/)
+  expect(button("重试").query()).toBeNull()
+})
+
 test("without a sign-in the panel shows an error, and a retry opens it", async () => {
   const bridge = createKnowledgeBridge()
   bridge.library.mockResolvedValue({ ok: false, code: "login" })

@@ -203,20 +203,26 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
 
 function ScopeFailure(props: { scope: KnowledgeScope }) {
   const { t } = useLanguage()
-  const texts = { login: "login", save: "saveFailed", unavailable: "error", lost: "scopeLost" } as const
+  const texts = {
+    login: "quorvel.knowledge.login",
+    "newer-data": "desktop.local.newerData",
+    unavailable: "quorvel.knowledge.error",
+    save: "quorvel.knowledge.saveFailed",
+    lost: "quorvel.knowledge.scopeLost"
+  } as const
   return (
     <Show when={props.scope.state.error}>
       {(error) => (
         <LibraryFailure
           action={
-            <Show when={error() !== "save" && error() !== "lost"}>
+            <Show when={error() === "login" || error() === "unavailable"}>
               <Button size="compact" variant="ghost" onClick={() => void props.scope.load()}>
                 {t("quorvel.knowledge.retry")}
               </Button>
             </Show>
           }
         >
-          {t(`quorvel.knowledge.${texts[error()]}`)}
+          {t(texts[error()])}
         </LibraryFailure>
       )}
     </Show>

@@ -7,6 +7,8 @@ const STATUSES = {
   not_found: 404,
   conflict: 409,
   too_large: 413,
+  /** Only a newer version of the app can read the data. */
+  newer_data: 426,
   internal: 500,
   unavailable: 501,
   storage: 507

@@ -79,7 +79,7 @@ export function createDocuments(database: Database) {
     database.transaction(() => {
       for (const [index, { page, start, text }] of passages.entries()) {
         const id = sequence * 2 ** 20 + firstIndex + index
-        database.run("INSERT INTO knowledge_passage VALUES (?, ?, ?, ?)", id, page, start, text)
+        database.run("INSERT INTO knowledge_passage (id, page, start, text) VALUES (?, ?, ?, ?)", id, page, start, text)
         database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, toIndexText(text))
       }
     })

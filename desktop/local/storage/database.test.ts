@@ -16,12 +16,23 @@ function opener() {
   }
 }
 
-test("a migration runs once, in a transaction, and an older version refuses a newer database", () => {
+test("a migration runs once, in a transaction", () => {
   const open = opener()
   add(open(notes), "引言")
   expect(() => add(open(notes, { ...stars, sql: `${stars.sql}; nonsense` }), "方法")).toThrow("syntax error")
   expect(open(notes, stars).all("SELECT * FROM note")).toEqual([{ text: "引言", stars: 0 }])
-  expect(() => add(open(notes), "方法")).toThrow("newer version")
+})
+
+test("an older version goes on working after a compatible migration, and refuses the database after any other", () => {
+  const open = opener()
+  add(open(notes, { ...stars, isCompatible: true }), "引言")
+  add(open(notes), "方法")
+  expect(open(notes, stars).all("SELECT * FROM note")).toEqual([
+    { text: "引言", stars: 0 },
+    { text: "方法", stars: 0 }
+  ])
+  open(notes, stars, { name: "drafts", sql: "ALTER TABLE note RENAME TO draft" }).all("SELECT * FROM draft")
+  expect(() => add(open(notes, stars), "结果")).toThrow(expect.objectContaining({ code: "newer_data" }))
 })
 
 test("a failed transaction is rolled back, and a nested one rolls back only its own changes", () => {

@@ -1,5 +1,7 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
+import { messageText } from "#common/native/message-text.ts"
 import { lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { HttpError } from "#desktop/local/http/error.ts"
 
 export type Database = ReturnType<typeof openDatabase>
 
@@ -7,6 +9,11 @@ export type Database = ReturnType<typeof openDatabase>
 export interface Migration {
   name: string
   sql: string
+  /**
+   * Whether versions without this migration can go on using the database: it adds only tables and indexes, and columns
+   * that new rows may lack.
+   */
+  isCompatible?: true
 }
 
 /** A record for `:name` placeholders, or a list of values for `?`. */
@@ -70,16 +77,23 @@ function connect(path: string, migrations: readonly Migration[]) {
 }
 
 function migrate(connection: DatabaseSync, migrations: readonly Migration[]) {
-  connection.exec("CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) STRICT")
-  const rows = connection.prepare("SELECT name FROM migration").all()
-  const applied = rows.map((row) => row["name"])
-  if (applied.some((name) => !migrations.some((migration) => migration.name === name)))
-    throw new Error("The database was written by a newer version of the app")
-  for (const { name, sql } of migrations) {
+  connection.exec(`
+    CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) STRICT;
+    CREATE TABLE IF NOT EXISTS compatible_migration (name TEXT PRIMARY KEY) STRICT`)
+  const namesIn = (table: string) =>
+    connection
+      .prepare(`SELECT name FROM ${table}`)
+      .all()
+      .map((row) => String(row["name"]))
+  const applied = namesIn("migration")
+  const usable = new Set([...migrations.map(({ name }) => name), ...namesIn("compatible_migration")])
+  if (applied.some((name) => !usable.has(name))) throw new HttpError("newer_data", messageText("local.newerData"))
+  for (const { name, sql, isCompatible } of migrations) {
     if (applied.includes(name)) continue
     transact(connection, () => {
       connection.exec(sql)
-      connection.prepare("INSERT INTO migration VALUES (?)").run(name)
+      connection.prepare("INSERT INTO migration (name) VALUES (?)").run(name)
+      if (isCompatible) connection.prepare("INSERT INTO compatible_migration (name) VALUES (?)").run(name)
     })
   }
 }

@@ -57,6 +57,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (!isMounted()) return
     if (!answer.ok) {
       if (answer.code === "disk-full") return set({ error: t("quorvel.latex.diskFull") })
+      if (answer.code === "newer-data") return set({ error: t("desktop.local.newerData") })
       const isUnsaved = form.action === "deleteLatex" && answer.code === "locked"
       return isUnsaved ? set({ error: t("quorvel.latex.projectDeleteSaveFailed") }) : showFailure()
     }

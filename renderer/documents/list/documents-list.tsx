@@ -79,12 +79,14 @@ export function ListFailures(props: { controller: DocumentsController }) {
       {({ name, state, retry }) => (
         <LibraryFailure
           action={
-            <Button size="compact" variant="ghost" disabled={state().loading} onClick={() => void retry()}>
-              {t(name === "sharedDocs" ? "quorvel.sessions.retry" : "quorvel.workspace.refresh")}
-            </Button>
+            <Show when={state().failed !== "newer-data"}>
+              <Button size="compact" variant="ghost" disabled={state().loading} onClick={() => void retry()}>
+                {t(name === "sharedDocs" ? "quorvel.sessions.retry" : "quorvel.workspace.refresh")}
+              </Button>
+            </Show>
           }
         >
-          {t(`quorvel.documents.${name}Failed`)}
+          {t(state().failed === "newer-data" ? "desktop.local.newerData" : `quorvel.documents.${name}Failed`)}
         </LibraryFailure>
       )}
     </For>

@@ -11,7 +11,7 @@ export function createLatexList(latex: Pick<DocumentsBridge["latex"], "projects"
   const [state, update] = createState({
     projects: [] as LatexProject[],
     loading: false,
-    failed: false,
+    failed: false as boolean | "newer-data",
     hasMore: false
   })
   const freshness = createFreshness()
@@ -30,7 +30,10 @@ export function createLatexList(latex: Pick<DocumentsBridge["latex"], "projects"
     do {
       const page = await answerOf(latex.projects({ offset, limit: LATEX_PAGE_SIZE }))
       if (!isFresh()) return
-      if (!page.ok) return update((draft) => Object.assign(draft, { loading: false, failed: true }))
+      if (!page.ok) {
+        const failed = page.code === "newer-data" ? page.code : true
+        return update((draft) => Object.assign(draft, { loading: false, failed }))
+      }
       for (const project of page.value) projectsByID.set(project.id, project)
       offset += page.value.length
       isFull = page.value.length >= LATEX_PAGE_SIZE

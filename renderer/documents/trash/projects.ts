@@ -58,8 +58,10 @@ export function createProjectTrash(service: TrashService) {
   }
 }
 
-export const refusalText = ({ code }: DesktopFailure) =>
-  code === "login" || code === "permission" ? (`quorvel.documents.${code}` as const) : undefined
+export function refusalText({ code }: DesktopFailure) {
+  if (code === "newer-data") return "desktop.local.newerData"
+  return code === "login" || code === "permission" ? (`quorvel.documents.${code}` as const) : undefined
+}
 
 export const latexTrashService = (latex: DocumentsBridge["latex"], accountID: string): TrashService => ({
   async list() {

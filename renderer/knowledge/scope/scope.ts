@@ -15,7 +15,7 @@ interface KnowledgeState {
   library: KnowledgeLibrary | undefined
   selection: KnowledgeSelection
   loading: boolean
-  error: false | "login" | "unavailable" | "save" | "lost"
+  error: false | "login" | "newer-data" | "unavailable" | "save" | "lost"
 }
 
 const AUTOMATIC: KnowledgeSelection = { collections: [], documents: [], auto: true }
@@ -41,7 +41,10 @@ export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: (
     set({ loading: true, error: false })
     const answer = await bridge.library().catch(logFailure("read the knowledge library"))
     if (!isFresh()) return
-    if (!answer?.ok) return set({ loading: false, error: answer?.code === "login" ? "login" : "unavailable" })
+    if (!answer?.ok) {
+      const code = answer?.code
+      return set({ loading: false, error: code === "login" || code === "newer-data" ? code : "unavailable" })
+    }
     // A selection that the user changed during the request is newer than the one in this answer.
     if (before.pending > 0 || before.started !== saveState.started)
       return set({ loading: false, library: answer.value })

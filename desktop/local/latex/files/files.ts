@@ -78,7 +78,8 @@ export function createFiles(database: Database, texts: Texts) {
         const kind = content ? kindOf(path, content) : "directory"
         claim({ path, kind })
         // node:sqlite can bind an empty array as NULL.
-        const sql = "INSERT INTO latex_file VALUES (?, ?, ?, ?, 1, ?, NULL, coalesce(?, x''), NULL)"
+        const sql = `INSERT INTO latex_file (id, project_id, path, kind, version, updated_at, content)
+          VALUES (?, ?, ?, ?, 1, ?, coalesce(?, x''))`
         database.run(sql, randomUUID(), projectID, path, kind, now, content ?? null)
       }
     })

@@ -58,7 +58,11 @@ export function createProjects(database: Database, files: Files) {
 
   function insert({ title, engine, mainFile }: ProjectSettings) {
     const row = { id: randomUUID(), title, engine, mainFile, now: new Date().toISOString() }
-    database.run("INSERT INTO latex_project VALUES (:id, :title, :engine, :mainFile, :now, :now, NULL)", row)
+    database.run(
+      `INSERT INTO latex_project (id, title, engine, main_file, created_at, updated_at)
+       VALUES (:id, :title, :engine, :mainFile, :now, :now)`,
+      row
+    )
     return row.id
   }
 
@@ -84,7 +88,7 @@ export function createProjects(database: Database, files: Files) {
         database.run("DELETE FROM latex_project WHERE id IN (SELECT project_id FROM latex_import)")
       const id = database.transaction(() => {
         const id = insert(settings)
-        database.run("INSERT INTO latex_import VALUES (?)", id)
+        database.run("INSERT INTO latex_import (project_id) VALUES (?)", id)
         return id
       })
       try {

@@ -64,8 +64,10 @@ export function createProposals(database: Database) {
       database.transaction(() => {
         for (const { path, place, newText, ...draft } of drafts)
           database.run(
-            `INSERT INTO latex_proposal VALUES (NULL, :id, :projectID, :batchID, :requestHash, 'pending', :fileID,
-               :newPath, :expectedVersion, :rationale, :place, coalesce(:newText, x''))`,
+            `INSERT INTO latex_proposal (id, project_id, batch_id, request_hash, status, file_id, new_path,
+               expected_version, rationale, place, new_text)
+             VALUES (:id, :projectID, :batchID, :requestHash, 'pending', :fileID, :newPath,
+               :expectedVersion, :rationale, :place, coalesce(:newText, x''))`,
             {
               ...batch,
               ...draft,

@@ -7,7 +7,7 @@ import { uptime } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
-import { hasBinaries, install } from "./install.mjs"
+import { explainError, hasBinaries, install } from "./install.mjs"
 import { say } from "./texts.mjs"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
@@ -19,13 +19,22 @@ const stamp = join(root, "node_modules/.installed")
 const busy = join(root, ".cache/installing")
 
 if (!isInstalled()) {
-  await takeTurn()
-  // Another start may have installed the packages in the meantime.
-  const problem = isInstalled() ? undefined : await install()
+  const problem = await setUp().catch(explainError)
   if (problem) console.error(problem)
-  else writeFileSync(stamp, wanted)
-  rmSync(busy, { force: true })
   process.exitCode = problem ? 1 : 0
+}
+
+/** Returns a sentence for the user if the packages could not be installed. */
+async function setUp() {
+  await takeTurn()
+  try {
+    // Another start may have installed the packages in the meantime.
+    const problem = isInstalled() ? undefined : await install()
+    if (!problem) writeFileSync(stamp, wanted)
+    return problem
+  } finally {
+    rmSync(busy, { force: true })
+  }
 }
 
 function isInstalled() {

@@ -48,7 +48,9 @@ describe("LaTeX projects", () => {
     bridge.latex.projects.mockResolvedValue(newer)
     bridge.latex.project.mockResolvedValue(newer)
     await choose("更多操作", "刷新")
-    await expect.element(alert).toHaveTextContent(/更新 Quorvel 后即可打开/)
+    await expect
+      .element(alert)
+      .toHaveTextContent("这些内容是用较新版本的 Quorvel 保存的，都没有丢失。更新 Quorvel 后即可打开。")
     expect(alert.getByRole("button").query()).toBeNull()
   })
 

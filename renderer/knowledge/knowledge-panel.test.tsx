@@ -341,7 +341,9 @@ test("a library of a newer version asks for an update, and offers no retry", asy
   const bridge = createKnowledgeBridge()
   bridge.library.mockResolvedValue({ ok: false, code: "newer-data" })
   await openKnowledge({ bridge })
-  await expect.element(page.getByRole("alert")).toHaveTextContent(/更新 Quorvel 后即可打开/)
+  await expect
+    .element(page.getByRole("alert"))
+    .toHaveTextContent("这些内容是用较新版本的 Quorvel 保存的，都没有丢失。更新 Quorvel 后即可打开。")
   expect(button("重试").query()).toBeNull()
 })
 

@@ -38,8 +38,11 @@ export function KnowledgeScopeChip(props: { scope: KnowledgeScope; onOpen: () =>
     </ChoiceButton>
   )
 
+  /** The panel explains why a library of a newer version can't be opened. Without a way to it, the library would seem lost. */
+  const hasLibrary = () => props.scope.state.library || props.scope.state.error === "newer-data"
+
   return (
-    <Show when={props.scope.available() && props.scope.state.library}>
+    <Show when={props.scope.available() && hasLibrary()}>
       <KnowledgeScopeMenu scope={props.scope} composer={{ trigger: Trigger, openPanel: () => props.onOpen() }} />
     </Show>
   )

@@ -42,7 +42,7 @@ export const firstCommand = (program: string, data: Data): Side =>
       const [ms] = yield* measureSteps(
         server,
         model,
-        command,
+        () => command,
         1,
         async () => void (await server.prompt(session, "Go on."))
       )

@@ -1,14 +1,16 @@
-// Benchmarks of what must stay fast, each beside a reference that can hardly be faster. They print a report and never fail.
+// Benchmarks of what must stay fast, each beside a reference that can hardly be faster. They print a report.
 //
 //   npm run bench -- [--only WORD] [--runs NUMBER]
+//   npm run docs:figures   measures what docs/figures.md shows, and writes it there
 
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { parseArgs } from "node:util"
-import { Effect } from "effect"
+import { Cause, Effect, Exit } from "effect"
 import { compileRows } from "#bench/compile.ts"
 import { listSessions, newestMessages, promptAfter } from "#bench/conversation.ts"
 import { eventToLast } from "#bench/event.ts"
+import { documentedRows, type Result, writeFigures } from "#bench/figures.ts"
 import { copy, firstCommand } from "#bench/first-command.ts"
 import { knowledgeRows } from "#bench/knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "#bench/model-client.ts"
@@ -170,14 +172,20 @@ const rows: readonly Row[] = [
     // There is a single match, so that both sides look at every file: the tool stops after a hundred matches.
     work: "glob among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: { call: "glob", with: { pattern: "50000.*" } }, files: 100_000 }),
+    ours: toolStep(server, {
+      call: (step) => ({ call: "glob", with: { pattern: `${50_000 + step}.*` } }),
+      files: 100_000
+    }),
     beside: ripgrep(100_000, "--files", "--glob=50000.*"),
     referenceName: "ripgrep"
   },
   {
     work: "grep among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: { call: "grep", with: { pattern: "苍鹭,50000" } }, files: 100_000 }),
+    ours: toolStep(server, {
+      call: (step) => ({ call: "grep", with: { pattern: `苍鹭,${50_000 + step * 100}` } }),
+      files: 100_000
+    }),
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     referenceName: "ripgrep"
   },
@@ -191,10 +199,18 @@ const rows: readonly Row[] = [
  * Runs the two sides alternately, so that both are affected by the same disturbances. The first pair is only a warm-up.
  */
 const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number) {
-  const sides = yield* Effect.all(beside ? [ours, beside] : [ours])
+  const prepared = yield* Effect.all((beside ? [ours, beside] : [ours]).map(withinLimit))
+  const sides = prepared.map(withinLimit)
   const pairs = yield* Effect.forEach(Array.from({ length: runs + 1 }), () => Effect.all(sides))
   return sides.map((_, side) => summarize(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary?]
 }, Effect.scoped)
+
+/** For the preparation of a side, and for each of its figures. The other rows shall not wait for one that hangs. */
+const withinLimit = <Result, Needs>(work: Effect.Effect<Result, never, Needs>) =>
+  Effect.timeoutOrElse(work, {
+    duration: "4 minutes",
+    orElse: () => Effect.die(new Error("No result after four minutes"))
+  })
 
 type Summary = ReturnType<typeof summarize>
 
@@ -210,16 +226,33 @@ const formatSummary = ({ median, min, max }: Summary) =>
 
 await buildChanged()
 
-const { only, runs } = parseArgs({
-  options: { only: { type: "string", default: "" }, runs: { type: "string", default: "7" } }
+const { only, runs, write } = parseArgs({
+  options: {
+    only: { type: "string", default: "" },
+    runs: { type: "string", default: "7" },
+    write: { type: "boolean", default: false }
+  }
 }).values
+const isWanted = ({ work }: Row) => (write ? documentedRows.includes(work) : work.includes(only))
+const results: Result[] = []
 
 console.log(`${"".padEnd(36)}  ratio  unit  ${"ours: median (range)".padEnd(26)} beside it`)
-for (const row of rows.filter(({ work }) => work.includes(only))) {
-  const [ours, beside] = await Effect.runPromise(measure(row, row.runs ?? Number(runs)))
+for (const row of rows.filter(isWanted)) {
+  const exit = await Effect.runPromiseExit(measure(row, row.runs ?? Number(runs)))
+  if (Exit.isFailure(exit)) {
+    console.log(`${row.work.padEnd(36)} ${Cause.squash(exit.cause)}`)
+    continue
+  }
+  const [ours, beside] = exit.value
+  results.push({ row, ours: ours.median, beside: beside?.median })
   const ratio = (beside?.median ? digits(ours.median / beside.median) : "").padStart(6)
   console.log(
     `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${formatSummary(ours)} ${beside ? formatSummary(beside) : ""} ${row.referenceName ?? ""}`
   )
 }
-process.exit()
+
+if (!write) process.exit()
+const isComplete = results.length === documentedRows.length
+if (isComplete) writeFigures(results)
+else console.log("docs/figures.md is unchanged, because some of its figures are missing.")
+process.exit(isComplete ? 0 : 1)

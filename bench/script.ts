@@ -41,8 +41,8 @@ export const scriptRows = (server: string): readonly Row[] => [
   {
     work: "script that calls a tool: step",
     unit: "ms",
-    ours: toolStep(server, { ...options, call: script("return await tools.t.echo({})") }),
-    beside: toolStep(server, { ...options, call: afterThinking("t_echo", {}) }),
+    ours: toolStep(server, { ...options, call: (step) => script(`return await tools.t.echo({ step: ${step} })`) }),
+    beside: toolStep(server, { ...options, call: (step) => afterThinking("t_echo", { step }) }),
     referenceName: "the tool itself"
   },
   {

@@ -9,7 +9,7 @@ import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "#bench/side.t
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import { scriptedConfig, startServer, type TestServer } from "#test/server.ts"
-import { type Reply, type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { type Reply, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 /**
  * The time from the start of the process to the first request at the model. The prompt is sent as soon as the server is
@@ -39,52 +39,59 @@ export const memoryAtRest = (program: string): Side =>
     }).pipe(Effect.scoped)
   )
 
+/** The call of a step, counted from 0. Each has to differ: the server asks the user about a model that repeats itself. */
+export type CallOfStep = (step: number) => Reply
+
 /** Measures each step: from the end of a reply that calls a tool to the next request, which contains the result. */
 export const measureSteps = Effect.fnUntraced(function* (
   server: TestServer,
   model: ScriptedModel,
-  call: Reply,
+  call: CallOfStep,
   count: number,
   takeTurn = async () => void (await server.prompt(await server.session(), "Go on."))
 ) {
   const first = model.requests.length
-  model.say(...Array.from({ length: count }, () => call), "Done.")
-  const turn = takeTurn()
-  const times: number[] = []
-  for (let step = first; step < first + count; step++) {
+  model.say(...Array.from({ length: count }, (_, step) => call(step)), "Done.")
+  const measureStep = Effect.fnUntraced(function* (step: number) {
     const { end: ending } = yield* model.request(step)
     yield* Effect.promise(() => ending)
     const end = performance.now()
-    times.push((yield* model.request(step + 1)).at - end)
-  }
-  yield* Effect.promise(() => turn)
+    return (yield* model.request(step + 1)).at - end
+  })
+  const steps = Array.from({ length: count }, (_, step) => measureStep(first + step))
+  const [times] = yield* Effect.all([Effect.all(steps), Effect.promise(takeTurn)], { concurrency: 2 })
   return times
 })
 
-const readCall = (project: string): ReplyItem => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
-export const cat: ReplyItem = { call: "bash", with: { command: "cat 0/0.csv" } }
+/** The smallest project has a file for each step. */
+const FILES = 100
+const fileOf = (step: number) => `0/${step + 1}.txt`
+const readIn =
+  (project: string): CallOfStep =>
+  (step) => ({ call: "read", with: { filePath: join(project, fileOf(step)) } })
+export const cat: CallOfStep = (step) => ({ call: "bash", with: { command: `cat ${fileOf(step)}` } })
 
 interface StepOptions {
-  readonly call?: Reply
+  readonly call?: CallOfStep
   readonly files?: number
   readonly config?: ConfigInfo
   readonly environment?: Readonly<Record<string, string>>
 }
 
 /** A step of a server that has been working for a while. */
-export const toolStep = (program: string, { call, files = 1, ...options }: StepOptions = {}): Side =>
+export const toolStep = (program: string, { call, files = FILES, ...options }: StepOptions = {}): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
     const project = yield* projectOf(files)
     const server = yield* startServer({ program, project, ...options, model: model.url })
-    return Effect.map(measureSteps(server, model, call ?? readCall(project), 20), median)
+    return Effect.map(measureSteps(server, model, call ?? readIn(project), 20), median)
   })
 
 /** The same in the second runtime, which reads its settings only from files. */
 export const secondToolStep = (program: string): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
-    const project = yield* projectOf(1)
+    const project = yield* projectOf(FILES)
     writeFileSync(join(project, "kestrune.json"), JSON.stringify(scriptedConfig(model.url)))
     const server = yield* startServer({ program, project, model: model.url })
     const location = `location%5Bdirectory%5D=${encodeURIComponent(project)}`
@@ -92,17 +99,17 @@ export const secondToolStep = (program: string): Side =>
       const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${location}`, {})
       await server.request("POST", `/api/session/${data.id}/prompt`, { text: "Go on." })
     }
-    const call = { call: "read", with: { path: "0/0.csv" } }
+    const call: CallOfStep = (step) => ({ call: "read", with: { path: fileOf(step) } })
     return Effect.map(measureSteps(server, model, call, 20, takeTurn), median)
   })
 
 /** The first ten steps of a new process: the time of one step, or the peak memory or processor time of all. */
-export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: ReplyItem): Side =>
-  Effect.map(projectOf(1), (project) =>
+export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: CallOfStep): Side =>
+  Effect.map(projectOf(FILES), (project) =>
     Effect.gen(function* () {
       const model = yield* startModel
       const server = yield* startServer({ program, project, model: model.url })
-      const times = yield* measureSteps(server, model, call ?? readCall(project), 10)
+      const times = yield* measureSteps(server, model, call ?? readIn(project), 10)
       // Background work, such as compiling code, may still use the processor.
       if (figure !== "step") yield* Effect.sleep("2 seconds")
       return { step: median(times), peak: memoryOf(server, "VmHWM"), cpu: cpuTimeOf(server) }[figure]

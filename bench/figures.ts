@@ -117,9 +117,9 @@ export function writeFigures(results: readonly Result[]) {
 
 function toTableRow({ work, rows, beside }: Line, results: readonly Result[]) {
   const shown = rows.map((name) => results.find(({ row }) => row.work === name)!)
-  const ours = shown.map((result) => formatFigure(result.ours, result.row.unit)).join("; ")
-  const reference = shown.map((result) => formatFigure(result.beside!, result.row.unit)).join("; ")
-  return `| ${work} | ${ours} | ${beside ? `${reference}, ${beside}` : ""} |`
+  const format = (side: "ours" | "beside") =>
+    shown.map((result) => formatFigure(result[side]!, result.row.unit)).join("; ")
+  return `| ${work} | ${format("ours")} | ${beside ? `${format("beside")}, ${beside}` : ""} |`
 }
 
 function formatFigure(figure: number, unit: string) {

@@ -59,7 +59,8 @@ const rows: readonly Row[] = [
     work: `first ten commands: ${what}`,
     unit,
     ours: firstSteps(server, figure, cat),
-    beside: firstSteps(bare, figure, cat)
+    beside: firstSteps(bare, figure, cat),
+    runs: 3
   })),
   ...[1000, 100_000].flatMap((files) =>
     [{ tool: "read" }, { tool: "cat", call: cat }].map(({ tool, ...options }) => ({
@@ -122,7 +123,8 @@ const rows: readonly Row[] = [
     work: `first 20,000 deltas: ${what}`,
     unit,
     ours: firstDelta(server, figure),
-    beside: firstDelta(bare, figure)
+    beside: firstDelta(bare, figure),
+    runs: 3
   })),
   ...(["burst", "trickle"] as const).flatMap((pace) => {
     const row = { work: `client, delta of a ${pace}: CPU`, unit: "µs", ours: throughClient(pace) }
@@ -131,7 +133,7 @@ const rows: readonly Row[] = [
       { ...row, beside: throughSplitter(pace), referenceName: "line splitter" }
     ]
   }),
-  { work: "memory at rest", unit: "MiB", ours: memoryAtRest(server), beside: memoryAtRest(bare) },
+  { work: "memory at rest", unit: "MiB", ours: memoryAtRest(server), beside: memoryAtRest(bare), runs: 3 },
   { work: "memory: peak of a cold turn", unit: "MiB", ours: memoryOfColdTurn(server), beside: memoryOfColdTurn(bare) },
   { work: "GET /session, 50 sessions", unit: "/s", ours: listSessions(server), beside: listSessions(bare) },
   ...[1, 100, 1000].map((count) => ({

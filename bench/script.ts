@@ -43,7 +43,8 @@ export const scriptRows = (server: string): readonly Row[] => [
     unit: "ms",
     ours: toolStep(server, { ...options, call: (step) => script(`return await tools.t.echo({ step: ${step} })`) }),
     beside: toolStep(server, { ...options, call: (step) => afterThinking("t_echo", { step }) }),
-    referenceName: "the tool itself"
+    referenceName: "the tool itself",
+    runs: 3
   },
   {
     work: "slowest answer while a script spins",

@@ -37,10 +37,10 @@ export const windowRows: readonly Row[] = [
   { work: "window: signed-in start, servers and page loads", unit: "", ours: serversAndPageLoads, runs: 1 },
   { work: "window: scripts of the first screen", unit: "kB", ours: firstScripts(), runs: 1 },
   {
-    work: "window: CPU at rest for a minute",
+    work: "window: CPU at rest",
     unit: "%",
-    ours: cpuAtRest(60),
-    beside: cpuAtRest(60, emptyApp),
+    ours: cpuAtRest(20),
+    beside: cpuAtRest(20, emptyApp),
     referenceName,
     runs: 1
   },

@@ -90,5 +90,7 @@ export const BROWSER_REQUESTS = {
 }
 
 export const BROWSER_EVENTS = {
-  "quorvel.browser.subscribe": event<BrowserState>("quorvel-browser-state")
+  "quorvel.browser.subscribe": event<BrowserState>("quorvel-browser-state"),
+  /** The user has pressed the shortcut for a new tab in a web page, and types the address in the app's page. */
+  "quorvel.browser.subscribeNewTab": event<null>("quorvel-browser-new-tab-key")
 }

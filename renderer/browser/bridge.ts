@@ -2,4 +2,5 @@
 
 import type { QuorvelApi } from "#common/bridge.ts"
 
-export type ResearchBridge = Omit<QuorvelApi["browser"], "claim" | "setDownloadPath" | "forget">
+export type ResearchBridge = Omit<QuorvelApi["browser"], "claim" | "setDownloadPath" | "forget"> &
+  Pick<QuorvelApi, "focusView">

@@ -1,7 +1,7 @@
 // State and actions of the research browser's panel. The tabs themselves live in the main process.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import type { BrowserState, ResearchDownloadItem } from "#common/bridge/browser.ts"
+import type { BrowserState, BrowserTab, ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { researchStartURL } from "#common/product.ts"
 import { isCnkiVerification } from "#common/research-sites.ts"
 import { browserTarget, isBareHost, readableAddress, restorableBrowserURL } from "#renderer/browser/address.ts"
@@ -10,6 +10,7 @@ import { browserScope, renewBrowserScope, savedURL, saveURL } from "#renderer/br
 import { watchForVerification } from "#renderer/browser/verification.ts"
 import { boundsOf, followBounds } from "#renderer/kit/element-bounds.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { claimFocus } from "#renderer/kit/late-focus.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -140,18 +141,40 @@ function createResearchPanel(input: ResearchPanelInput) {
     update((draft) => Object.assign(draft, { address: readableAddress(address), isEditing: false }))
     // `show` does nothing for an address that is already open.
     if (address === state.page.url) navigate("reload")
-    else void show(address)
+    else void enterPageAfter(show(address))
   }
 
   function reconnect() {
     scope = renewBrowserScope(conversation)
-    void show(restorableBrowserURL(state.page.url || state.address) || startURL())
+    void enterPageAfter(show(restorableBrowserURL(state.page.url || state.address) || startURL()))
   }
 
   function navigate(action: Parameters<ResearchBridge["navigate"]>[0]) {
     // A page that could be reloaded has loaded before, so a failure must not trigger the http fallback.
     protocolGuess = undefined
-    void bridge.navigate(action).catch(logFailure(`tell the research browser to ${action}`))
+    void enterPageAfter(bridge.navigate(action).catch(logFailure(`tell the research browser to ${action}`)))
+  }
+
+  /** Moves the keyboard focus into the web page, as other browsers do after a click on their controls. */
+  async function enterPageAfter(request: Promise<unknown>) {
+    const mayFocus = claimFocus()
+    await request
+    if (mayFocus()) await bridge.focusView().catch(logFailure("focus the web page"))
+  }
+
+  /** Opens a tab with an empty address, which the user types next. */
+  function openTab() {
+    void bridge.newTab().catch(logFailure("open a web page"))
+    editAddress("")
+  }
+
+  function switchTab(id: string) {
+    void enterPageAfter(bridge.switchTab(id).catch(logFailure("switch the web page")))
+  }
+
+  function closeTab({ id, active }: BrowserTab) {
+    const closing = bridge.closeTab(id).catch(logFailure("close the web page"))
+    if (active) void enterPageAfter(closing)
   }
 
   const problem = createMemo((): Problem | undefined => {
@@ -173,6 +196,9 @@ function createResearchPanel(input: ResearchPanelInput) {
     open,
     reconnect,
     navigate,
+    openTab,
+    switchTab,
+    closeTab,
     problem,
     downloadNotice
   }

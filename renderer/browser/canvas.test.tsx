@@ -30,10 +30,12 @@ async function openBrowser({ show = noop, conversation = "ses_1" } = {}, options
     newTab: noop,
     switchTab: vi.fn<ResearchBridge["switchTab"]>(noop),
     closeTab: noop,
+    focusView: vi.fn(noop),
     openDownload: vi.fn<ResearchBridge["openDownload"]>(noop),
     showDownloadInFolder: noop,
     verification: vi.fn<ResearchBridge["verification"]>(async () => ({ suspected: true, candidates: [], notice: "" })),
-    subscribe: (listener: (state: BrowserState) => void) => ((sendState = listener), () => {})
+    subscribe: (listener: (state: BrowserState) => void) => ((sendState = listener), () => {}),
+    subscribeNewTab: () => () => {}
   } satisfies ResearchBridge
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
   const view = () => (

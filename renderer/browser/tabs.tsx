@@ -1,6 +1,7 @@
-import { createSignal, For, Match, Switch } from "solid-js"
+import { createSignal, For, Match, onCleanup, Switch } from "solid-js"
 import type { BrowserTab } from "#common/bridge/browser.ts"
 import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
+import { focusAddressField } from "#renderer/browser/toolbar.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -8,17 +9,21 @@ import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { createUserInputWatch } from "#renderer/kit/panel/user-input.ts"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { logFailure } from "#renderer/platform/log-failure.ts"
 import "#renderer/kit/scroll/fade.css"
 
 /** The browser's tabs. Their tooltips are native ones, because the web page would cover any that this page draws. */
 export function BrowserTabs() {
   const { t } = useLanguage()
-  const { bridge, state } = useResearchPanel()
+  const { bridge, state, openTab, switchTab, closeTab } = useResearchPanel()
   const selected = () => state.page.activeTabId ?? ""
   const userInput = createUserInputWatch()
-  const select = (id: string) =>
-    userInput.isRecent() && id !== selected() && void bridge.switchTab(id).catch(logFailure("switch the web page"))
+  const select = (id: string) => userInput.isRecent() && id !== selected() && switchTab(id)
+
+  function startTab() {
+    openTab()
+    focusAddressField()
+  }
+  onCleanup(bridge.subscribeNewTab(startTab))
 
   return (
     <div data-slot="tabs">
@@ -34,7 +39,7 @@ export function BrowserTabs() {
         >
           <For each={state.page.tabs}>
             {(tab) => {
-              const close = () => void bridge.closeTab(tab.id).catch(logFailure("close the web page"))
+              const close = () => closeTab(tab)
               return (
                 <PanelTabs.Trigger
                   value={tab.id}
@@ -61,7 +66,7 @@ export function BrowserTabs() {
         variant="ghost"
         title={t("quorvel.browser.newTab")}
         aria-label={t("quorvel.browser.newTab")}
-        onClick={() => void bridge.newTab().catch(logFailure("open a web page"))}
+        onClick={startTab}
       />
     </div>
   )

@@ -52,9 +52,12 @@ export function BrowserToolbar() {
   )
 }
 
+const focusInToolbar = (selector: string) =>
+  document.querySelector<HTMLElement>(`[data-component="research-browser-toolbar"] ${selector}`)?.focus()
+
 /** Restores the focus after a close button has removed itself. */
-export const focusDownloadsButton = () =>
-  document.querySelector<HTMLElement>('[data-component="research-browser-toolbar"] [aria-expanded]')?.focus()
+export const focusDownloadsButton = () => focusInToolbar("[aria-expanded]")
+export const focusAddressField = () => focusInToolbar("input")
 
 function AddressField() {
   const { t } = useLanguage()
@@ -94,7 +97,8 @@ function AddressField() {
         }}
         onBlur={() => {
           isKeyboardInWebPage = document.activeElement === field
-          update((draft) => (draft.isEditing = false))
+          if (state.address.trim()) update((draft) => (draft.isEditing = false))
+          else restoreAddress()
         }}
         onClick={() => {
           // The click that brings the keyboard back also puts the cursor into the address, after this event.

@@ -9,8 +9,14 @@ export default function BrowserBody(props: BrowserBodyProps) {
   // The panel is created again for another conversation.
   const sessionID = untrack(() => state.conversationID) || undefined
   return (
-    <Show when={native?.browser} fallback={<DesktopNeeded />}>
-      {(bridge) => <BrowserCanvas bridge={bridge()} sessionID={sessionID} {...props} />}
+    <Show when={native?.browser && native} fallback={<DesktopNeeded />}>
+      {(native) => (
+        <BrowserCanvas
+          bridge={{ ...native().browser, focusView: native().focusView }}
+          sessionID={sessionID}
+          {...props}
+        />
+      )}
     </Show>
   )
 }

@@ -189,10 +189,32 @@ test("typing in a web page goes on, whatever the app draws over it, and none of 
   expect(app.errors).toEqual([])
 })
 
+test("the address of a new tab is typed without a click, and the arriving page takes no letter of it", async () => {
+  const desk = await sharedDesk()
+  const { page, app } = desk
+  await page.getByRole("button", { name: "浏览器", exact: true }).click()
+  const address = page.getByLabel("网址或文献关键词")
+  const type = (text: string) => app.frame.keyboard.type(text, { delay: 50 })
+
+  await page.getByRole("button", { name: "新标签页", exact: true }).click()
+  await type("lib.a.edu.cn/article")
+  expect(await address.inputValue()).toBe("lib.a.edu.cn/article")
+  await page.keyboard.press("Enter")
+  const article = await app.pageAt(/^http:.*\/article$/)
+  await article.getByRole("heading").waitFor()
+
+  await app.frame.keyboard.press("Control+t")
+  await expect.poll(() => address.inputValue()).toBe("")
+  await type("b.test")
+  expect(await address.inputValue()).toBe("b.test")
+  await page.getByRole("button", { name: "收起面板" }).click()
+})
+
 test("Ctrl+L leads the keyboard from a web page to the message box", async () => {
   const desk = await sharedDesk()
   const { frame } = desk.app
   await openBrowser(desk)
+  await ask(desk.page, "quorvel.focusView")
   await frame.keyboard.type("x")
   expect(await desk.editor.innerText()).not.toContain("x")
   await frame.keyboard.press("Control+l")

@@ -10,20 +10,20 @@ import {
   type MenuItemConstructorOptions,
   type WebContents
 } from "electron"
-import { researchStartURL } from "#common/product.ts"
 import { webAddress } from "#desktop/browser/address.ts"
 import { releaseFromSite } from "#desktop/browser/partition/site.ts"
 import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs/keys.ts"
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
-import { nativeLocale } from "#desktop/shell/native-text.ts"
 
 interface Actions {
   window: BrowserWindow
   open(address: string): void
   /** Closes the active tab. */
   close(): void
+  /** Opens a tab, and moves the keyboard focus to the address field. */
+  openEmpty(): void
   /** Moves the keyboard focus to the message box. */
   leave(): void
 }
@@ -31,7 +31,10 @@ interface Actions {
 const SEPARATOR: MenuItemConstructorOptions = { type: "separator" }
 const ZOOM = { step: 0.1, min: 0.5, max: 2 }
 
-export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, open, close, leave }: Actions) {
+export function wireShortcutsAndMenu(
+  { page, reload }: ResearchTab,
+  { window, open, close, openEmpty, leave }: Actions
+) {
   const { navigationHistory: history } = page
 
   function runShortcut(event: Event, input: Input) {
@@ -57,7 +60,7 @@ export function wireShortcutsAndMenu({ page, reload }: ResearchTab, { window, op
     "reload-anew": () => page.reloadIgnoringCache(),
     back: () => history.goBack(),
     forward: () => history.goForward(),
-    "new-tab": () => open(researchStartURL(nativeLocale())),
+    "new-tab": openEmpty,
     "close-tab": close,
     leave,
     "zoom-in": () => setZoom(page.getZoomFactor() + ZOOM.step),

@@ -52,6 +52,8 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
       contextIsolation: true,
       nodeIntegration: false,
       webSecurity: true,
+      // A slow page would otherwise take the keyboard focus when it arrives, while the user types elsewhere.
+      focusOnNavigation: false,
       navigateOnDragDrop: false,
       // Lets the user mute a page that opens dialogs in a loop, which would block the whole window.
       safeDialogs: true,

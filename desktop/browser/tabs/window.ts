@@ -90,8 +90,6 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       releaseFromSite(tab.page)
       tab.load(address)
     }
-    // A restored browser must not take the focus, because the user may be typing in the conversation.
-    if (!input.restore) tab.page.focus()
   }
 
   /** Makes a tab visible, and hides the current one. No other function does this. */
@@ -136,6 +134,10 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       window,
       open: (address) => open(address).page.focus(),
       close: () => close(activeID),
+      openEmpty() {
+        window.webContents.focus()
+        pushEvent(window, "quorvel.browser.subscribeNewTab", null)
+      },
       leave() {
         window.webContents.focus()
         pushEvent(window, "onMenuCommand", "input.focus")
@@ -215,8 +217,6 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (action === "forward" && history.canGoForward()) history.goForward()
     if (action === "reload") tab.reload()
     if (action === "stop") tab.page.stop()
-    // Moves the focus back to the page, as in other browsers.
-    if (isShown()) tab.page.focus()
   }
 
   function setDirectory(folder: unknown) {
@@ -277,21 +277,14 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       bounds = next
     },
     navigate,
-    newTab: (address: unknown) =>
-      open(address ? checkedAddress(address) : researchStartURL(nativeLocale())).page.focus(),
+    newTab: (address: unknown) => void open(address ? checkedAddress(address) : researchStartURL(nativeLocale())),
     /** Switches to the first tab if the id is unknown. */
     switchTab(id: string) {
       popupCount = 0
       const tab = tabs.get(id) ?? [...tabs.values()][0]
-      if (!tab) return
-      activate(tab)
-      tab.page.focus()
+      if (tab) activate(tab)
     },
-    closeTab(id: string) {
-      const isVisible = id === activeID && isShown()
-      close(id)
-      if (isVisible) activeTab()?.page.focus()
-    },
+    closeTab: close,
     /**
      * Ignored while the browser is hidden: running downloads still belong to the project in which they were started.
      */

@@ -40,6 +40,8 @@ export const contentsEvents = new EventEmitter<{
 const allContents = new Map<number, WebContents>()
 let count = 0
 let focusedContents: WebContents | undefined
+/** Changes whenever the program focuses a page, or the user clicks into one. */
+let focusCount = 0
 
 export const webContents = {
   getAllWebContents: () => [...allContents.values()],
@@ -146,12 +148,16 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   inspectElement = this.openDevTools
 
   stop = () => this.#runWhenOpened("stop loading", ({ page }) => page.channel.send("Page.stopLoading"))
-  focus = () =>
+  focus = () => {
+    const request = ++focusCount
     this.#runWhenOpened("focus a page", async ({ page }) => {
+      // The page has opened late, and the user has clicked elsewhere since.
+      if (request !== focusCount) return
       const isLost = !this.isFocused()
       focusedContents = allContents.get(this.id)
       await page.frame.call("focus", this.id, isLost)
     })
+  }
   /** Takes the keyboard focus from the page. Further key presses are ignored. */
   loseFocus() {
     if (!this.isFocused()) return
@@ -302,7 +308,10 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
     openPage(this, frame, popup, {
       placement: () => ({ ...this.#origin, zoom: this.#zoom }),
-      onFocus: () => (focusedContents = allContents.get(this.id)),
+      onFocus: (wasClicked) => {
+        if (wasClicked) focusCount++
+        focusedContents = allContents.get(this.id)
+      },
       onCrash: (details) => {
         this.emit("render-process-gone", createEvent(), details)
         contentsEvents.emit("crashed", this, details)

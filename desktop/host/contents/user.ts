@@ -14,7 +14,7 @@ import { languageOf } from "#desktop/host/window/frame.ts"
 export type Viewer = {
   /** Returns the page's position in its window, and its zoom factor. */
   placement(): Electron.Point & { zoom: number }
-  onFocus(): void
+  onFocus(wasClicked: boolean): void
   /** Whether the language of the page determines that of the frame's texts. This is so for the program's own page. */
   setsLanguage: boolean
 }
@@ -32,7 +32,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "key":
         return owner.emit("before-input-event", createEvent(), notice.key)
       case "input":
-        if (notice.type !== "mouseWheel") viewer.onFocus()
+        if (notice.type !== "mouseWheel") viewer.onFocus(notice.type === "mouseDown")
         return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)

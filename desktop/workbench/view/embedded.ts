@@ -4,6 +4,8 @@ export const EMBEDDED_PREFERENCES = {
   contextIsolation: true,
   nodeIntegration: false,
   navigateOnDragDrop: false,
+  // The page would otherwise take the keyboard focus when it arrives, while the user types elsewhere.
+  focusOnNavigation: false,
   zoomMode: "isolated"
 } as const
 

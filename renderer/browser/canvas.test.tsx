@@ -124,6 +124,34 @@ test("text typed in the address bar survives page updates, and Escape restores t
   expect([bridge.show.mock.calls.length, bridge.navigate.mock.lastCall]).toEqual([2, ["reload"]])
 })
 
+test("a web page that answers late doesn't take the keyboard from what the user types meanwhile", async () => {
+  const shown = Promise.withResolvers<void>()
+  const { bridge, report } = await openBrowser()
+  report()
+  await address.fill("b.test")
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(() => bridge.focusView.mock.calls.length).toBe(1)
+
+  bridge.show.mockReturnValueOnce(shown.promise)
+  await address.fill("c.test")
+  await userEvent.keyboard("{Enter}")
+  await userEvent.keyboard("x")
+  shown.resolve()
+  await expect.poll(() => bridge.show.mock.settledResults.at(-1)?.type).toBe("fulfilled")
+  expect(bridge.focusView).toHaveBeenCalledOnce()
+})
+
+test("the address of a new tab begins empty, and is that of its page if nothing is typed", async () => {
+  const { report } = await openBrowser()
+  report()
+  await button("新标签页").click()
+  report({ url: "https://cn.bing.com/" })
+  await expect.element(address).toHaveFocus()
+  await expect.element(address).toHaveValue("")
+  await userEvent.keyboard("{Tab}")
+  await expect.element(address).toHaveValue("https://cn.bing.com/")
+})
+
 test("after a click into the web page, the address bar selects its text again", async () => {
   const { report } = await openBrowser()
   report()

@@ -15,6 +15,7 @@ test.each([
 test.each([
   ["对照@一、绪", "一、绪"],
   ["对照@", ""],
+  ["对照＠绪", "绪"],
   ["对照@绪论，请改", undefined],
   ["对照@绪论。", undefined]
 ])("in %j, the files for %j are offered", (text, query) => {

@@ -14,7 +14,7 @@ export interface MentionQuery {
  * ends its name.
  */
 export function mentionAt(text: string, caret: number): MentionQuery | undefined {
-  const match = /@([^\s@，。；！？]*)$/.exec(text.slice(0, caret))
+  const match = /[@＠]([^\s@＠，。；！？]*)$/.exec(text.slice(0, caret))
   return match ? { query: match[1]!, start: match.index, end: caret } : undefined
 }
 

@@ -3,6 +3,7 @@ import type { KnowledgeSnippet } from "#common/cloud/knowledge.ts"
 import type { OpenPdf } from "#renderer/content/pdf/document.ts"
 import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { claimFocus } from "#renderer/kit/late-focus.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { describeItem, type KnowledgeDetailItem, referenceTo } from "#renderer/knowledge/detail/item.ts"
@@ -56,6 +57,8 @@ export function createKnowledgeDetail(
   const set = (change: Partial<DetailState>) => update((draft) => Object.assign(draft, change))
   const [pdf, setPdf] = createSignal<OpenPdf>()
   const freshness = createFreshness()
+  /** Whether the user has done nothing else since asking for what is shown. */
+  let mayFocus = claimFocus()
   onCleanup(() => void pdf()?.close())
 
   async function loadText() {
@@ -71,6 +74,7 @@ export function createKnowledgeDetail(
   /** Opens the original file where it contains the passage, or at its beginning. */
   async function preview(passage?: KnowledgeSnippet) {
     if (state.opening) return
+    mayFocus = claimFocus()
     set({ page: passage?.page ?? 1, phrases: matchesIn(passage?.text ?? "") })
     if (pdf()) return set({ viewing: true, notice: undefined })
     const isWanted = freshness.capture()
@@ -97,9 +101,13 @@ export function createKnowledgeDetail(
 
   const setZoom = (zoom: number) => set({ zoom })
 
-  const goBack = () => (state.viewing ? set({ viewing: false }) : onClose())
+  function goBack() {
+    mayFocus = claimFocus()
+    if (state.viewing) set({ viewing: false })
+    else onClose()
+  }
 
-  return { state, missing, pdf, loadText, preview, setZoom, send, copy, goBack }
+  return { state, mayFocus: () => mayFocus(), missing, pdf, loadText, preview, setZoom, send, copy, goBack }
 }
 
 const openPdf = async (bytes: Uint8Array) => (await import("#renderer/content/pdf/document.ts")).openPdf(bytes)

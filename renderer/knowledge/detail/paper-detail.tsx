@@ -41,7 +41,7 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
   createEffect(
     on(
       () => state.viewing,
-      () => back.focus()
+      () => detail.mayFocus() && back.focus()
     )
   )
 

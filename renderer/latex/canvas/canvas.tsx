@@ -4,6 +4,7 @@ import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import { ZoomStepper } from "#renderer/content/artifact/zoom.tsx"
 import { registerFind } from "#renderer/content/file/find/registry.ts"
 import { createElementSize } from "#renderer/kit/element-size.ts"
+import { claimFocus } from "#renderer/kit/late-focus.ts"
 import { ResizablePanels } from "#renderer/kit/panel/resize/panels.tsx"
 import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
 import { type CanvasProps, createCanvas } from "#renderer/latex/canvas/canvas-controller.ts"
@@ -67,10 +68,11 @@ export function LatexCanvasContent(props: CanvasProps) {
 
   async function selectFile(path: string) {
     const coversText = canvas.files.coversText()
+    const mayFocus = claimFocus()
     if (coversText) closeFiles()
     await canvas.showFile(path)
     // The file list has closed, so the focus goes to the text.
-    if (coversText) canvas.editor()?.focus()
+    if (coversText && mayFocus()) canvas.editor()?.focus()
   }
 
   /** `preventScroll` keeps the text above a failure's first button visible. */

@@ -3,6 +3,7 @@
 import { createSignal, onCleanup } from "solid-js"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { claimFocus } from "#renderer/kit/late-focus.ts"
 import type { LatexJump } from "#renderer/latex/editor/props.ts"
 import type { LatexBridge } from "#renderer/latex/source/props.ts"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
@@ -34,6 +35,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
   /** `job` is the compile job that created the visible PDF. */
   async function showInSource(point: PdfPoint, job: string | undefined) {
     const isWanted = requests.supersede()
+    const mayFocus = claimFocus()
     status.show(t("quorvel.latex.syncLocating"))
     const answer = await latex
       .synctex(state.projectID, point, job)
@@ -42,20 +44,20 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     if (!answer?.ok) return status.flash(t("quorvel.latex.syncFailed"))
     if (!answer.value) return status.flash(t("quorvel.latex.syncNotFound"))
     const path = answer.value.file
-    if (path === state.path || hasFile(path)) return showLine(answer.value)
+    if (path === state.path || hasFile(path)) return showLine(answer.value, mayFocus)
     if (/\.bbl$/i.test(path)) return status.flash(t("quorvel.latex.syncBbl"))
     if (/\.toc$/i.test(path)) return status.flash(t("quorvel.latex.syncToc"))
     status.flash(t("quorvel.latex.syncMissingFile", { path }))
   }
 
-  async function showLine({ file, line }: SourcePoint) {
+  async function showLine({ file, line }: SourcePoint, mayFocus = claimFocus()) {
     if (file !== state.path && !hasFile(file)) return
     const isWanted = requests.supersede()
     status.show("")
     splitFrom("preview")
     if (file !== state.path) await tab.openFile(file)
     // If the file was not opened, a stored jump would move the cursor when it is opened later.
-    if (isWanted() && state.path === file) setSourceJump({ path: file, line, at: Date.now() })
+    if (isWanted() && state.path === file) setSourceJump({ path: file, line, at: Date.now(), mayFocus })
   }
 
   async function showInPdf(line: number) {

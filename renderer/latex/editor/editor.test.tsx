@@ -224,7 +224,7 @@ test("a jump and error markers wait for their file, and typing removes the marke
     ...["未定义", "未定义", ""].map((message) => ({ line: 200, message })),
     ...[0, 301, 1.5].map((line) => ({ line, message: "不在文件里" }))
   ]
-  const editor = await openEditor("主文件", { jump: { path: "one.tex", line: 200, at: 1 } })
+  const editor = await openEditor("主文件", { jump: { path: "one.tex", line: 200, at: 1, mayFocus: () => true } })
   const one = { path: "one.tex", fileKey: crypto.randomUUID() }
   editor.set({ ...one, value: "", disabled: true, compileErrors: errors() })
   editor.set({ value: lines, disabled: false })

@@ -209,7 +209,7 @@ function followJumps(view: EditorView, props: LatexEditorProps) {
     const { from } = doc.line(Math.min(Math.max(1, Math.trunc(jump.line) || 1), doc.lines))
     untrack(() => {
       view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: "center" }) })
-      view.focus()
+      if (jump.mayFocus()) view.focus()
     })
   })
 }

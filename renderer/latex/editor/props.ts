@@ -38,6 +38,8 @@ export interface LatexJump {
   line: number
   /** The time of the request, which tells repeated jumps to the same line apart. */
   at: number
+  /** Whether the user has done nothing else since the request. The file may have to load first. */
+  mayFocus: () => boolean
 }
 
 export interface LineError {

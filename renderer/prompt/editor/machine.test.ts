@@ -25,13 +25,27 @@ test.for([
   ["请看@引言", { type: "context", query: "引言" }],
   ["看 @一、绪", { type: "context", query: "一、绪" }],
   ["好，@", { type: "context", query: "" }],
+  ["请看＠引言", { type: "context", query: "引言" }],
   ["/rev", { type: "command-inline", query: "rev" }],
+  ["、rev", { type: "command-inline", query: "rev" }],
+  ["／rev", { type: "command-inline", query: "rev" }],
+  ...["、", "、引言", "、abc 和", "、abc等", "！", "！！注意", "！注意", "！Note", "！ls 是什么", "|！ls"].map(
+    (text) => [text, { type: "closed" }] as const
+  ),
   ...["ask @src and", "a@b", "@a@b", "/rev x", "a /rev", "好!", "问 @张三，改好了"].map(
     (text) => [text, { type: "closed" }] as const
   )
 ] as const)("typing %j leaves the list %j", ([text, popover]) => {
   const { state } = transitionPromptInput(initialState, { type: "input.changed" }, typed(text))
   expect(state).toEqual({ ...initialState, popover })
+})
+
+test.for([
+  ["!", ""],
+  ["！ls", "ls"]
+])("typing %j starts the shell command %j", ([text, value]) => {
+  const { state, commands } = transitionPromptInput(initialState, { type: "input.changed" }, typed(text!))
+  expect([state.mode, commands]).toEqual(["shell", [{ type: "draft.setText", value }]])
 })
 
 test('in the classic design, "@" works within a word, and "!" before existing text starts a shell command', () => {

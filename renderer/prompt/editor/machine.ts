@@ -6,6 +6,7 @@ import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import type { PromptInputSuggestion } from "#renderer/prompt/editor/suggestion/suggestion-rows.ts"
 import { isImage, promptLength, type PromptMode, promptText } from "#renderer/prompt/state/parts.ts"
 import type { PromptRecord } from "#renderer/prompt/state/prompt-state.ts"
+import { slashWord } from "#renderer/prompt/state/slash.ts"
 
 export interface PromptInputState {
   mode: PromptMode
@@ -120,7 +121,8 @@ export const activeSuggestionID = ({ popover }: PromptInputState) =>
  * was no mention.
  */
 export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false) {
-  const before = textBeforeCaret(record)
+  // Chinese input methods can write "＠".
+  const before = textBeforeCaret(record).replaceAll("＠", "@")
   const start = before.lastIndexOf("@")
   const query = before.slice(start + 1)
   if (start < 0 || /[\s，。；！？]/.test(query)) return undefined
@@ -136,11 +138,23 @@ function handleInput(state: PromptInputState, record: Readonly<PromptRecord>, cl
   const text = promptText(record.prompt)
   // Shell commands may start with "/" or contain "@", and Enter must run them.
   if (state.mode === "shell") return result({ ...state, popover: closed })
-  if (text === "!") return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: "" }])
+  const shellCommand = shellCommandAtStart(text, record.cursor)
+  if (shellCommand !== undefined)
+    return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: shellCommand }])
   const mention = mentionQuery(record, classic)
   if (mention) return result({ ...state, popover: { type: "context", query: mention.query } })
-  if (/^\/\S*$/.test(text)) return result({ ...state, popover: { type: "command-inline", query: text.slice(1) } })
+  const query = slashWord(text)
+  if (query?.length === text.length - 1) return result({ ...state, popover: { type: "command-inline", query } })
   return result(isMenu(state.popover) ? state : { ...state, popover: closed })
+}
+
+/**
+ * Returns the beginning of a shell command behind a "!" that was just typed. Chinese input methods write "！", with which
+ * messages start as well ("！！注意"), so it only counts once the name of a program follows.
+ */
+function shellCommandAtStart(text: string, cursor = text.length) {
+  if (text === "!") return ""
+  return cursor === text.length ? /^！([a-z]+)$/.exec(text)?.[1] : undefined
 }
 
 function openCommands(state: PromptInputState, { prompt, context }: Readonly<PromptRecord>) {

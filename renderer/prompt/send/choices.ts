@@ -4,6 +4,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import type { OutgoingPrompt } from "#renderer/prompt/send/post.ts"
 import { promptText } from "#renderer/prompt/state/parts.ts"
+import { slashWord } from "#renderer/prompt/state/slash.ts"
 import { toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
@@ -41,7 +42,7 @@ export function useChoices(selection: Accessor<ModelSelection>) {
 
   /** Text that starts with a slash, but with no known command, is an ordinary prompt, such as a path. */
   function commandOf({ prompt, mode }: PromptContent) {
-    const name = mode === "normal" && /^\s*\/(\S+)/.exec(promptText(prompt))?.[1]
+    const name = mode === "normal" && slashWord(promptText(prompt).trimStart())
     return sync().data.command.find((command) => command.name === name)?.name
   }
 

@@ -34,7 +34,7 @@ export function showEditor() {
   shared.observe(() => setValue(shared.toString()))
   const actions = Array.from({ length: PROPOSALS }, (_, index) => proposal((index * PARAGRAPHS) / PROPOSALS))
   const edits = latexPendingBatches({ batches: [{ actions }] })[0]?.actions
-  const jump = { path: "main.tex", line: TEXT.slice(0, CURSOR).split("\n").length, at: 1 }
+  const jump = { path: "main.tex", line: TEXT.slice(0, CURSOR).split("\n").length, at: 1, mayFocus: () => true }
   const file = { path: "main.tex", label: "main.tex", shared, jump, reviewActions: edits, onInput() {} }
   render(
     () => (

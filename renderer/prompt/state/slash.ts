@@ -1,0 +1,8 @@
+/**
+ * Returns the word behind the slash at the start of a text. Chinese input methods write "、" or "／" for this key, which
+ * are punctuation unless a Latin word follows.
+ */
+export function slashWord(text: string) {
+  const match = /^(?:\/(\S*)|[、／]([a-z][!-~]*))(?!\S)/i.exec(text)
+  return match?.[1] ?? match?.[2]
+}

@@ -7,6 +7,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { DockShellForm, DockTray } from "#renderer/kit/panel/dock-shell.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { PictureNotice } from "#renderer/prompt/attachment/picture-notice.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { PromptContextItems, PromptInputAttachments } from "#renderer/prompt/attachment/strip.tsx"
 import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
@@ -63,6 +64,7 @@ export function PromptInput(props: PromptInputOptions & { class?: string }) {
           onAttachmentClick={preview}
           onAttachmentRemove={controller.removeAttachment}
         />
+        <PictureNotice attachments={controller.attachments()} selection={controller.model.selection} />
         <PromptField controller={controller} placeholder={placeholder()} data-component="prompt-input" />
         <div data-component="prompt-controls">
           <div data-slot="choices" hidden={controller.mode() === "shell"}>

@@ -5,6 +5,7 @@ const texts = {
   "prompt.context.removeFile": "Remove file “{{name}}”",
   "prompt.attachment.reading": "Reading…",
   "prompt.attachment.lost": "Missing, attach it again",
+  "prompt.attachment.unseen": "{{model}} can’t see pictures. Choose another model if it needs to.",
   "prompt.toast.pasteUnsupported.title": "This kind of file can’t be attached",
   "prompt.toast.pasteUnsupported.description":
     "Attach pictures (PNG, JPEG, GIF, WebP), or PDF, Word, Excel, PowerPoint and text files. Put other files in the project folder and mention them with @.",

@@ -5,6 +5,7 @@ import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { PictureNotice } from "#renderer/prompt/attachment/picture-notice.tsx"
 import { useImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { PromptContextItems, PromptInputAttachments } from "#renderer/prompt/attachment/strip.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
@@ -117,6 +118,7 @@ function MessageBox(props: MessageBoxProps) {
         onCommentClick={props.controller.toggleContext}
         onCommentRemove={props.controller.removeContext}
       />
+      <PictureNotice attachments={props.controller.attachments()} selection={props.controller.model.selection} />
       <PromptField controller={props.controller} placeholder={placeholder()} />
       <div data-component="prompt-controls">
         <div data-slot="choices" hidden={props.controller.mode() === "shell"}>

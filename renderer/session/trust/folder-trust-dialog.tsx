@@ -1,5 +1,5 @@
 import { createEffect, createMemo, createResource, For, Show } from "solid-js"
-import type { FolderTrust } from "#common/trust.ts"
+import { type FolderTrust, runsProgram } from "#common/trust.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import {
   DialogBody,
@@ -15,7 +15,6 @@ import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import type { createTrustAnswer } from "#renderer/session/trust/answer.ts"
-import { runsProgram } from "#renderer/session/trust/program.ts"
 import "./folder-trust-dialog.css"
 
 /** Explains what each withheld setting would do, and shows its text and file. */

@@ -2,12 +2,12 @@
 // withheld.
 
 import { Show } from "solid-js"
+import { runsProgram } from "#common/trust.ts"
 import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createTrustAnswer } from "#renderer/session/trust/answer.ts"
-import { runsProgram } from "#renderer/session/trust/program.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import "./line.css"
 

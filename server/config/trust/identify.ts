@@ -4,7 +4,7 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, extname, join, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
 import { Effect } from "effect"
-import type { HeldSetting } from "#common/trust.ts"
+import { type HeldSetting, runsProgram } from "#common/trust.ts"
 import { configFolderName, resolveSettingPath } from "#server/config/paths.ts"
 import { fillVariables } from "#server/config/text/placeholder.ts"
 import type { FolderSetting, OpenFolder } from "#server/config/trust/agreement.ts"
@@ -25,7 +25,7 @@ export const identifySetting = (
     // Git runs its programs in the root of the working tree.
     const baseFolders = kind === "git" ? [root] : [dirname(source), directory, root]
     const namedFiles = [
-      ...(runsFiles.has(kind) ? await findNamedFiles(value, baseFolders, root) : []),
+      ...(runsProgram({ kind }) ? await findNamedFiles(value, baseFolders, root) : []),
       ...(await findInsertedFiles(value, dirname(source), root))
     ]
     const code = await hashFilesAndImports(namedFiles, root)
@@ -35,17 +35,6 @@ export const identifySetting = (
 
 /** Identifies a set of withheld settings. */
 export const fingerprint = (held: readonly IdentifiedSetting[]) => Hash.fast(held.map(({ id }) => id).join())
-
-const runsFiles = new Set<HeldSetting["kind"]>([
-  "plugin",
-  "tool",
-  "package",
-  "mcp",
-  "lsp",
-  "formatter",
-  "command",
-  "git"
-])
 
 /** Returns the folder that a settings file configures. */
 function folderOf(source: string) {

@@ -113,6 +113,16 @@ it.live.each<[command: string, program: string]>([
   }).pipe(provided)
 )
 
+it.live("asks again if the script that serves as the shell has changed", () =>
+  Effect.gen(function* () {
+    const folder = folderWith({ "kestrune.json": '{"shell": "./sh.sh"}', "sh.sh": "1" })
+    yield* agreeIn(folder)
+    assert.deepStrictEqual(yield* heldIn(folder), [])
+    writeFileSync(join(folder, "sh.sh"), "2")
+    assert.deepStrictEqual(yield* heldIn(folder), ["./sh.sh"])
+  }).pipe(provided)
+)
+
 it.live("asks again if a file that a setting inserts has changed", () =>
   Effect.gen(function* () {
     const folder = folderWith({ "kestrune.json": '{"shell": "{file:shell.txt}"}', "shell.txt": "sh" })

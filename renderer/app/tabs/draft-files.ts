@@ -23,7 +23,8 @@ export function watchDraftFolders() {
   if (!openPath) return
 
   const drafts = createMemo(() =>
-    tabs.store.flatMap((tab) =>
+    // A closed draft with text is still listed.
+    [...new Set([...tabs.store, ...tabs.listedDrafts()])].flatMap((tab) =>
       tab.type === "draft" && isManagedFolder(tab.directory) ? { draftID: tab.draftID, directory: tab.directory } : []
     )
   )

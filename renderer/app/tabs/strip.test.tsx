@@ -140,17 +140,20 @@ test("the active tab stays visible when the window becomes narrower", async () =
   await expect.poll(() => strip.scrollWidth - strip.clientWidth - strip.scrollLeft).toBeLessThan(20)
 })
 
-test("a double click on a narrow tab renames it, and doesn't hit its close button", async () => {
+test("a double click on a tab that scrolls into view renames it, and doesn't hit its close button", async () => {
   await openStrip(["引言", "方法", "结论"])
-  await page.viewport(360, 500)
   await mouse.click(tab("引言").element())
   await expect.poll(shown).toContain("引言")
-  const { right, top } = tab("方法").element().getBoundingClientRect()
-  await mouse.click({ x: right - 10, y: top + 10 })
-  await expect.poll(shown).toContain("方法")
+  await page.viewport(320, 500)
+  const strip = document.querySelector('[data-slot="titlebar-tabs"]')!
+  await page.viewport(320 + 260 - strip.clientWidth, 500)
+  const { left, top } = tab("结论").element().getBoundingClientRect()
+  const place = { x: left + 25, y: top + 10 }
+  await mouse.click(place)
+  await expect.poll(() => document.elementFromPoint(place.x, place.y)?.closest("button")).toBeTruthy()
   await mouse.down(2)
   await mouse.up(2)
-  await expect.element(field).toHaveValue("方法")
+  await expect.element(field).toHaveValue("结论")
 })
 
 test("after another tab was closed with the keyboard, the editor has the focus", async () => {

@@ -1,13 +1,13 @@
-import { createEffect, createSignal, For, lazy, Show } from "solid-js"
+import { createSignal, For, lazy, onMount, Show } from "solid-js"
 import { watchDraftFolders } from "#renderer/app/tabs/draft-files.ts"
 import { TabNavItem } from "#renderer/app/tabs/session/session-tab.tsx"
 import { createTabStrip, type TabStrip } from "#renderer/app/tabs/tab-strip-controller.ts"
 import { Tab, type TabProps } from "#renderer/app/tabs/window-tab.tsx"
 import { IconButton } from "#renderer/kit/control/button.tsx"
-import { createElementSize } from "#renderer/kit/element-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -25,25 +25,20 @@ export function TitlebarTabs() {
   const [dragged, setDragged] = createSignal<string>()
   // The library for dragging is large, so it is only loaded when the pointer enters the tabs.
   const [needsSorting, setNeedsSorting] = createSignal(false)
-  const { size, observe } = createElementSize()
   let row!: HTMLElement
 
-  const slotOf = (key: string | undefined) => [...row.children].find((slot) => slot.getAttribute("data-key") === key)
-  createEffect(() => {
-    size()
-    slotOf(strip.keys() && strip.currentKey())?.scrollIntoView({ inline: "nearest", block: "nearest" })
-  })
+  const slotOf = (key: string) => [...row.children].find((slot) => slot.getAttribute("data-key") === key)
+  const shownKey = () => strip.keys().find((key) => key === strip.currentKey()) ?? ""
+  onMount(() => keepSelectedInView(row, shownKey))
 
   return (
     <>
       <nav
-        ref={(element) => observe((row = element))}
+        ref={row}
         data-slot="titlebar-tabs"
         data-fade-ends=""
         aria-label={t("session.tab.list")}
         onPointerEnter={() => setNeedsSorting(true)}
-        // Scrolls sideways with a normal mouse wheel.
-        on:wheel={{ passive: true, handleEvent: ({ deltaY }) => row.scrollBy({ left: deltaY }) }}
       >
         <For each={strip.keys()}>{(key) => <TabSlot key={key} strip={strip} dragging={dragged() === key} />}</For>
       </nav>
@@ -51,7 +46,12 @@ export function TitlebarTabs() {
         <TabSorting keys={strip.keys()} slotOf={slotOf} onDrag={setDragged} onMove={strip.move} />
       </Show>
       <TooltipKeybind placement="bottom" title={t("command.session.new")} keybind={command.keybind("tab.new")}>
-        <IconButton variant="ghost-muted" icon="plus" aria-label={t("command.session.new")} onClick={strip.open} />
+        <IconButton
+          variant="ghost-muted"
+          icon="plus"
+          aria-label={t("command.session.new")}
+          onClick={() => void strip.open()}
+        />
       </TooltipKeybind>
     </>
   )

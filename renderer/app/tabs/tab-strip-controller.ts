@@ -37,6 +37,15 @@ export function createTabStrip() {
     if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
+  async function open() {
+    const shownKey = currentKey()
+    const draft = await tabs.newTab()
+    if (!draft || tabKey(draft) !== shownKey) return
+    // The blank draft is open already, so no page is created that would take the focus.
+    select(shownKey)
+    focusEditor(activeEditor())
+  }
+
   /** Also shows the conversation of a tab that is active already, because it may be covered or collapsed. */
   function select(key: string | undefined) {
     const tab = key && find(key)
@@ -73,7 +82,7 @@ export function createTabStrip() {
         title: t("quorvel.sessions.start"),
         category: t("command.category.session"),
         keybind: "mod+t,mod+n",
-        onSelect: tabs.newTab
+        onSelect: open
       },
       ...(current ? [hiddenCommand("tab.close", t("command.tab.close"), "mod+w", () => closeCurrent(current))] : []),
       hiddenCommand("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
@@ -94,5 +103,5 @@ export function createTabStrip() {
   // oxlint-disable-next-line solid/reactivity -- the registry tracks the list
   command.register("tabs", options)
 
-  return { keys, currentKey, find, select, close, move, open: () => void tabs.newTab() }
+  return { keys, currentKey, find, select, close, move, open }
 }

@@ -2,7 +2,7 @@ import { createEffect, on, onCleanup } from "solid-js"
 
 /** Keeps the selected tab of a horizontally scrolling row in view, until the reactive owner is disposed. */
 export function keepSelectedInView(list: HTMLElement, selected: () => string) {
-  const selectedTab = () => list.querySelector('[aria-selected="true"]')?.parentElement
+  const selectedTab = () => list.querySelector('[aria-selected="true"], [aria-current="page"]')?.parentElement
   const reveal = () => selectedTab()?.scrollIntoView({ block: "nearest", inline: "nearest" })
   createEffect(
     on(selected, () => {

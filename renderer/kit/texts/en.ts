@@ -39,6 +39,7 @@ const texts = {
   "common.save": "Save",
   "common.saving": "Saving…",
   "common.delete": "Delete",
+  "common.undo": "Undo",
   "common.rename": "Rename",
   "common.export": "Export",
   "common.archive": "Archive",

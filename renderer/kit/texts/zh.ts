@@ -42,6 +42,7 @@ export default {
   "common.save": "保存",
   "common.saving": "正在保存…",
   "common.delete": "删除",
+  "common.undo": "撤销",
   "common.rename": "重命名",
   "common.export": "导出",
   "common.archive": "归档",

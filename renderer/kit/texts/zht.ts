@@ -42,6 +42,7 @@ export default {
   "common.save": "儲存",
   "common.saving": "正在儲存…",
   "common.delete": "刪除",
+  "common.undo": "復原",
   "common.rename": "重新命名",
   "common.export": "匯出",
   "common.archive": "封存",

@@ -34,6 +34,7 @@ export function createSidebarDraftSession(input: {
     const server = input.server()
     const controller = new AbortController()
     const { draftID, directory, worktree } = draft
+    tabs.restoreDraft(draft)
     const prompt = tabPrompt(tabs, draft, server.sdk.scope, { draftID })
     if (running() || isBeingPromoted(prompt)) return undefined
     setRunning({ draft, controller })

@@ -4,6 +4,7 @@ import { useNavigate } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { createSidebarSessionActivity } from "#renderer/layout/sessions/activity.ts"
 import { createSidebarDraftSession } from "#renderer/layout/sessions/draft.ts"
 import { createSidebarProjectState } from "#renderer/layout/sessions/list/project-state.ts"
@@ -12,6 +13,7 @@ import { sessionAfter, sidebarRows } from "#renderer/layout/sessions/list/sessio
 import { createSidebarOrganization } from "#renderer/layout/sessions/organization.ts"
 import { createSidebarActions } from "#renderer/layout/sessions/sessions-actions.ts"
 import { createSessionStart } from "#renderer/layout/sessions/start.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { isStillDraft } from "#renderer/prompt/send/promote.ts"
@@ -19,9 +21,10 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
+import { UNDO_MS } from "#renderer/state/session/archive.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
+import { type DraftTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -36,6 +39,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const notification = useNotification()
   const navigate = useNavigate()
   const layout = useLayout()
+  const { t } = useLanguage()
   const hasTabs = useSettings().general.newLayoutDesigns
   const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
   const authorized = createMemo(() => sidebar.authorized())
@@ -72,7 +76,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
       archived: homeSessions().archived(),
       opened: bundle().projects.list(),
       organization: organization.arrangement(),
-      draft: activeDraft(),
+      drafts: tabs.listedDrafts().filter((draft) => draft.server === server.key()),
       expanded: projectState.expanded,
       limit: projectState.limit,
       showsArchive: showsArchive(),
@@ -102,6 +106,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     scope,
     bundle,
     shownDirectory,
+    openDraft,
     onStarted(directory) {
       recordProjectUse(directory)
       projectState.expand(projectOf(directory))
@@ -146,8 +151,21 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
 
   function openDraft(draft: DraftTab) {
     sidebar.showConversation({ draftID: draft.draftID })
-    tabs.select(draft)
+    sessionStart.preparation.cancel()
     sidebar.reveal()
+    return tabs.openDraft(draft)
+  }
+
+  async function discardDraft(draft: DraftTab) {
+    const title = tabs.info[tabKey(draft)]?.title
+    const restore = await tabs.discardDraft(draft)
+    if (!title) return
+    showToast({
+      title: t("quorvel.sessions.draftDeleted", { title }),
+      subjectID: draft.draftID,
+      duration: UNDO_MS,
+      actions: [{ label: t("common.undo"), onClick: restore }]
+    })
   }
 
   async function openWindow(session: ListedSession) {
@@ -208,12 +226,16 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     error: () => homeSessions().status() === "failed",
     retry: () => void homeSessions().refresh(),
     menuDisabled: () => menu.state.busy || draftMenu.busy() || !organization.ready() || !authorized(),
-    /** Undefined while the documents are shown instead of the conversation. */
-    currentID: () => (sidebar.documentsActive() ? undefined : activeID()),
+    /** The key of the current row. Undefined while the documents are shown instead of the conversation. */
+    currentKey() {
+      const draft = activeDraft()
+      return sidebar.documentsActive() ? undefined : draft ? tabKey(draft) : activeID()
+    },
     shownDirectory,
     href,
     open,
     openDraft,
+    discardDraft,
     editProject
   }
 }

@@ -224,7 +224,7 @@ test("a draft becomes a single session for its menu, even after failures, and ke
   await page.getByRole("listitem").getByRole("button", { name: "对话操作" }).first().click()
   await page.getByRole("menuitem", { name: /重命名/ }).click()
   // The draft must not be listed beside its own session.
-  await expect.poll(() => listed()).toEqual(["写引言"])
+  await expect.poll(() => listed()).toEqual(["写引言草稿"])
   prepared.resolve()
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard("Intro{Enter}")
@@ -233,6 +233,37 @@ test("a draft becomes a single session for its menu, even after failures, and ke
   const tab = tabs.store[0]!
   expect(tab.type).toBe("session")
   expect(promptText(tabPrompt(tabs, tab, sdk().scope, { dir: "" }).current())).toBe("写引言")
+})
+
+test("drafts with text are listed, also without a tab, until they are sent, emptied or deleted", async () => {
+  const server = await startServer()
+  const id = await createSession(server, { title: "结论" })
+  const { tabs, servers, sdk } = await openSidebar(server)
+  const place = { server: servers.key(), directory: server.directory }
+  const promptOf = async (text: string) => {
+    const draft = await tabs.newDraft(place, text)
+    return tabPrompt(tabs, draft, sdk().scope, draft)
+  }
+  const first = await promptOf("写引言")
+  await promptOf("问审稿人")
+  await row("结论").click()
+  await expect.poll(() => listed()).toEqual(["问审稿人草稿", "写引言草稿", "结论"])
+  first.reset()
+  await expect.poll(() => listed()).toEqual(["问审稿人草稿", "结论"])
+
+  await tabs.closeTab(1)
+  await row("问审稿人").click()
+  await expect.element(row("问审稿人")).toHaveAttribute("aria-current", "page")
+  expect(tabs.store).toHaveLength(3)
+  await pressMenuKey("问审稿人", "d")
+  await expect.poll(() => listed()).not.toContain("问审稿人草稿")
+  await button("撤销").click()
+  await expect.element(row("问审稿人")).toHaveAttribute("aria-current", "page")
+
+  await tabs.closeTab(tabs.store.findIndex((tab) => tab === tabs.current()))
+  await pressMenuKey("问审稿人", "p")
+  await expect.poll(() => listed("置顶")).toEqual(["新对话"])
+  expect(tabs.store.filter((tab) => tab.type === "session" && tab.sessionId !== id)).toHaveLength(1)
 })
 
 test("a new session isn't listed beside its draft if its event arrives before the response", async () => {
@@ -249,7 +280,7 @@ test("a new session isn't listed beside its draft if its event arrives before th
   sdk().event.listen(({ details }) => details.type === "session.created" && announced())
   await pressMenuKey("新对话", "r")
   await expect.poll(() => announced).toHaveBeenCalled()
-  expect(listed()).toEqual(["写引言"])
+  expect(listed()).toEqual(["写引言草稿"])
   answered.resolve()
   await expect.element(field).toHaveFocus()
   expect(listed()).toEqual(["新对话"])

@@ -2,6 +2,7 @@
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
+import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
@@ -10,14 +11,17 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import {
   createSessionPreparation,
   type PreparationFailure,
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
 import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
@@ -27,6 +31,7 @@ export function createSessionStart(input: {
   bundle: Accessor<ServerBundle>
   /** The folder of the conversation on screen. */
   shownDirectory: Accessor<string | undefined>
+  openDraft: (draft: DraftTab) => unknown
   onStarted: (directory: string) => void
 }) {
   const { sidebar, scope, bundle } = input
@@ -67,7 +72,22 @@ export function createSessionStart(input: {
   })
   createComputed(on(scope, () => onCleanup(() => preparation.cancel(true))))
 
-  const start = (directory: string) => preparation.run(directory === NO_PROJECT ? undefined : directory)
+  async function start(directory: string) {
+    const blankDraft = hasTabs() ? tabs.findBlankDraft((draft) => isUnusedIn(directory, draft)) : undefined
+    if (!blankDraft) return preparation.run(directory === NO_PROJECT ? undefined : directory)
+    await input.openDraft(blankDraft)
+    input.onStarted(blankDraft.directory)
+    // If the draft was open already, no page is created that would take the focus.
+    focusEditor(activeEditor())
+  }
+
+  /** A folder that the app has created belongs to a single conversation. */
+  function isUnusedIn(project: string, { server, directory }: DraftTab) {
+    const isInProject = project === NO_PROJECT ? isManagedFolder(directory) : samePath(directory, project)
+    const sessions = bundle().sync.homeSessions.sessions()
+    const isTaken = isManagedFolder(directory) && sessions.some((session) => samePath(session.directory, directory))
+    return isInProject && !isTaken && server === ServerConnection.key(bundle().sdk.server)
+  }
 
   async function startInCurrentFolder() {
     if (!sidebar.authorized()) return
@@ -80,7 +100,6 @@ export function createSessionStart(input: {
     const address = () => scope() + location.pathname + location.search
     const addressBefore = address()
     const answer = await service.inspect(directory).catch(logFailure("inspect a folder"))
-    // A folder that the app has created belongs to a single conversation.
     if (address() === addressBefore) await start(answer && !answer.managed ? directory : NO_PROJECT)
   }
 

@@ -1,6 +1,7 @@
 // Items that are stored with a prompt and sent with it: files, and comments on their lines.
 
 import { checksum } from "#renderer/kit/checksum.ts"
+import { getFilename } from "#renderer/kit/path.ts"
 import type { FileSelection } from "#renderer/prompt/state/parts.ts"
 import type { LineAnchor } from "#renderer/state/file/anchor.ts"
 
@@ -22,6 +23,10 @@ export interface PromptContextItem extends ContextItemInput {
 }
 
 export const isCommentItem = (item: ContextItemInput) => Boolean(item.comment?.trim())
+
+/** Returns a name for a prompt without text: its first comment or, if there is none, the name of its first file. */
+export const contextName = (items: readonly ContextItemInput[]) =>
+  items.find(isCommentItem)?.comment?.trim() ?? getFilename(items[0]?.path ?? "")
 
 /** Keys are stored with their items, so their format can't change. */
 function contextItemKey({ path, selection, commentID, comment }: ContextItemInput) {

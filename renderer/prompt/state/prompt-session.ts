@@ -7,6 +7,7 @@ import { ServerScope } from "#renderer/platform/scope.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
 import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
+import { contextName } from "#renderer/prompt/state/items.ts"
 import { isImage, promptName } from "#renderer/prompt/state/parts.ts"
 import {
   createPromptStateValue,
@@ -95,7 +96,7 @@ export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, 
 
 function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
   if ("draftID" in scope) {
-    const text = (record: Readonly<PromptRecord>) => promptName(record.prompt)
+    const text = ({ prompt, context }: Readonly<PromptRecord>) => promptName(prompt) || contextName(context.items)
     return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: repairPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined

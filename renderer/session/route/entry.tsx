@@ -15,7 +15,7 @@ import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces
 import { draftHref, legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { tabHref, tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
+import { tabHref, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -93,8 +93,7 @@ function createEntry() {
     const draft = continuedDraft()
     if (draft) return isOnServer(draft) ? draft : undefined
     if (unsentPrompt && hasPromptContent(unsentPrompt)) return undefined
-    const isBlank = (tab: WindowTab) => tab.type === "draft" && isOnServer(tab) && !tabs.info[tabKey(tab)]?.title
-    return general.newLayoutDesigns() && !query("prompt") ? tabs.store.findLast(isBlank) : undefined
+    return general.newLayoutDesigns() && !query("prompt") ? tabs.findBlankDraft(isOnServer) : undefined
   })
   const needsDefault = createMemo(() => isReadyToOpen() && !existingDraft() && !preferredDirectory())
   const [defaultDirectory, { refetch }] = createResource(needsDefault, () =>

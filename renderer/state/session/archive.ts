@@ -12,7 +12,8 @@ import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
-const UNDO_MS = 10_000
+/** How long a notice offers to undo something. */
+export const UNDO_MS = 10_000
 
 /** Archives sessions of the open directory. */
 export function useSessionArchive() {
@@ -46,7 +47,7 @@ export function useSessionRemoval() {
       title: t("toast.session.archived.title", { title: sessionTitle(title) ?? t("command.session.new") }),
       subjectID: id,
       duration: UNDO_MS,
-      actions: [{ label: t("toast.session.archived.undo"), onClick: undo }]
+      actions: [{ label: t("common.undo"), onClick: undo }]
     })
   }
 

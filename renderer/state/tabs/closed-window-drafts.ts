@@ -1,6 +1,6 @@
 // Closing a window removes its tabs. If other windows are open, its drafts with text move to one of them.
 
-import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { storeName } from "#common/store-name.ts"
 import { snapshot } from "#renderer/kit/state.ts"
@@ -8,6 +8,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
+import type { createClosedTabs } from "#renderer/state/tabs/closed.ts"
 import type { createTabList } from "#renderer/state/tabs/window-tab-list.ts"
 import { type DraftTab, readTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 
@@ -15,6 +16,8 @@ interface WrittenDraft {
   windowID: string
   tab: DraftTab
   title: string
+  /** Whether the draft was only listed, without a tab. */
+  closed?: true
 }
 
 /** The main process removes the storage of a closed window half a second after the next window was focused. */
@@ -22,7 +25,11 @@ const ADOPTION_DELAY_MS = 1500
 
 const TARGET = { ...Persist.shared(Persist.global("tabs.written")), migrate }
 
-export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>) {
+export function moveDraftsOfClosedWindows(
+  list: ReturnType<typeof createTabList>,
+  closedTabs: ReturnType<typeof createClosedTabs>,
+  drafts: Accessor<readonly DraftTab[]>
+) {
   const platform = usePlatform()
   const { windowID } = platform
   if (!windowID) return
@@ -30,9 +37,10 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
 
   const ownDrafts = createMemo(
     () =>
-      list.tabs.flatMap((tab): WrittenDraft[] => {
+      drafts().flatMap((tab): WrittenDraft[] => {
         const title = list.info[tabKey(tab)]?.title
-        return tab.type === "draft" && title ? [{ windowID, tab: { ...tab }, title }] : []
+        const closed = !list.find(tabKey(tab)) && ({ closed: true } as const)
+        return title ? [{ windowID, tab: { ...tab }, title, ...closed }] : []
       }),
     [],
     { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
@@ -50,7 +58,7 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
   const isClosed = async (id: string) => (await platform.storage(storeName("window", id)).getItem("tabs")) === null
 
   async function adoptDrafts(windowID: string) {
-    await Promise.all([ready.promise, list.ready.promise])
+    await Promise.all([ready.promise, list.ready.promise, closedTabs.ready.promise])
     const closed: string[] = []
     for (const owner of new Set(Object.values(writtenDrafts).map((draft) => draft.windowID)))
       if (owner !== windowID && (await isClosed(owner))) closed.push(owner)
@@ -64,9 +72,10 @@ export function moveDraftsOfClosedWindows(list: ReturnType<typeof createTabList>
       for (const draft of stranded) draft.windowID = windowID
     }
     await updateUnderLock(TARGET, {}, claimDrafts, platform)
-    for (const { tab, title } of claimed) {
-      list.insert(tab)
+    for (const { tab, title, closed } of claimed) {
       list.setInfo(tabKey(tab), { title, directory: tab.directory })
+      if (closed) closedTabs.push({ tab, index: list.tabs.length, blank: false })
+      else list.insert(tab)
     }
   }
 

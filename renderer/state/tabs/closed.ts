@@ -14,23 +14,33 @@ interface ClosedTab {
   blank: boolean
 }
 
-/** The closed tabs that can be reopened, latest last. Calls `onLost` for each one that is dropped. */
-export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab) => void) {
+interface Owner {
+  /** Whether the user can still find the tab elsewhere. Such a tab is never dropped to make room. */
+  isListed: (tab: WindowTab) => boolean
+  /** Called for each tab that is dropped. */
+  onLost: (tab: WindowTab) => void
+}
+
+/** The closed tabs that can be reopened, latest last. */
+export function createClosedTabs(fallbackServer: string, { isListed, onLost }: Owner) {
   const migrate = (stored: unknown) => (Array.isArray(stored) ? stored.flatMap(readEntry) : [])
   const [stack, update, ready] = persisted<ClosedTab[]>({ ...Persist.window("tabs.closed"), migrate }, [])
 
   function push(closed: ClosedTab) {
     filterEntries((entry) => tabKey(entry.tab) !== tabKey(closed.tab))
     // Drops blank drafts first. Closing the last tab opens one, so holding the shortcut closes dozens of them.
-    const surplus = stack.length >= MAX_CLOSED_TABS && (stack.find((entry) => entry.blank) ?? stack[0])
+    const unlisted = stack.filter((entry) => !isListed(entry.tab))
+    const surplus = unlisted.length >= MAX_CLOSED_TABS && (unlisted.find((entry) => entry.blank) ?? unlisted[0])
     if (surplus) drop((tab) => tabKey(tab) === tabKey(surplus.tab))
     update((draft) => draft.push({ ...closed, tab: snapshot(closed.tab) }))
   }
 
-  function take() {
-    const latest = snapshot(stack.at(-1))
-    if (latest) filterEntries((entry) => tabKey(entry.tab) !== tabKey(latest.tab))
-    return latest
+  /** Removes and returns the entry of a tab, by default the latest one. */
+  function take(tab = stack.at(-1)?.tab) {
+    const key = tab && tabKey(tab)
+    const taken = snapshot(stack.find((entry) => tabKey(entry.tab) === key))
+    if (taken) filterEntries((entry) => tabKey(entry.tab) !== key)
+    return taken
   }
 
   function drop(matches: (tab: WindowTab) => boolean) {
@@ -52,5 +62,5 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
     return tab ? [{ tab, index: entry["index"], blank: entry["blank"] === true }] : []
   }
 
-  return { ready, push, take, drop, moveServer }
+  return { stack, ready, push, take, drop, moveServer }
 }

@@ -100,14 +100,41 @@ test("a draft keeps its text and position after a restart and after it was close
   expect(await promptOf(draft)).toMatchObject({ canWriteAtOnce: false, prompt: { text: "\n 你好\n世界" } })
 })
 
-test("the text of a closed draft is deleted when the draft can no longer be reopened", async () => {
-  const others = Array.from({ length: MAX_CLOSED_TABS }, (_, index) => `s${index}`)
+test("a closed draft keeps its text until it is discarded and can no longer be reopened", async () => {
+  const others = Array.from({ length: 2 * MAX_CLOSED_TABS }, (_, index) => `s${index}`)
   const { tabs, promptOf, storedPrompts } = await openWindow(others, "s0")
-  await promptOf(await tabs.newDraft(place, "你好"))
-  for (let index = others.length; index > 0; index--) await tabs.closeTab(index)
-  expect(await storedPrompts()).toHaveLength(1)
-  await tabs.closeTab(0)
-  expect(await storedPrompts()).toEqual([])
+  const draft = await tabs.newDraft(place, "你好")
+  await promptOf(draft)
+  const closeLast = () => tabs.closeTab(tabs.store.length - 1)
+  for (let count = 0; count <= MAX_CLOSED_TABS; count++) await closeLast()
+  expect([tabs.listedDrafts(), await storedPrompts()]).toEqual([[draft], ['{"text":"你好"}']])
+
+  const restore = await tabs.discardDraft(draft)
+  expect(tabs.listedDrafts()).toEqual([])
+  restore()
+  expect([tabs.listedDrafts(), tabs.info[tabKey(draft)]?.title]).toEqual([[draft], "你好"])
+  await tabs.discardDraft(draft)
+  await closeLast()
+  expect([await storedPrompts(), tabs.info]).toEqual([[], {}])
+})
+
+test("a new tab shows the blank draft of its project, and typing a text changes the list of drafts once", async () => {
+  const { tabs, names, promptOf } = await openWindow(["a"], "a")
+  tabs.rememberSessionInfo(session("a"), { title: "引言", directory: "/论文" })
+  const first = await tabs.newTab()
+  const { type } = await promptOf(first!)
+  await tabs.select(session("a"))
+  const lists = new Set([tabs.listedDrafts()])
+  expect([await tabs.newTab(), names()]).toEqual([first, "a draft"])
+  await tabs.select(session("a"))
+  for (const text of ["写", "写引", "写引言"]) {
+    type(text)
+    lists.add(tabs.listedDrafts())
+  }
+  expect([...lists]).toEqual([[], [first]])
+  expect([(await tabs.newTab())?.draftID === first!.draftID, names()]).toEqual([false, "a draft draft"])
+  await tabs.newDraft({ ...place, directory: "/基金" })
+  expect([(await tabs.newTab())?.directory, names()]).toEqual(["/基金", "a draft draft draft"])
 })
 
 test("holding the shortcut that closes tabs opens many blank drafts, but deletes no draft with text", async () => {

@@ -13,7 +13,7 @@ const rowsOf = (input: Partial<RowsInput>) =>
     archived: [],
     opened: [],
     organization: nothing,
-    draft: undefined,
+    drafts: [],
     expanded: () => true,
     limit: () => 5,
     showsArchive: true,
@@ -43,7 +43,7 @@ test.each<[string, Partial<RowsInput>, string]>([
   ["a list that is being read", { sessions: [], opened: [{ worktree: "/丙" }], loaded: false }, "projects project:/丙"],
   [
     "a draft in a folder that is not listed",
-    { sessions: [], draft: { type: "draft", server: "s", draftID: "1", directory: "/丙" } },
+    { sessions: [], drafts: [{ type: "draft", server: "s", draftID: "1", directory: "/丙" }] },
     "projects project:/丙 draft:1"
   ],
   ["folders of the app", { sessions: [at("a", managed("1")), at("b", managed("2"))] }, "projects project: a b"],

@@ -2,7 +2,7 @@
 
 import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "#renderer/layout/sessions/list/projects.ts"
 import type { SidebarOrganizationRecord } from "#renderer/layout/sessions/organization.ts"
-import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
+import { type DraftTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import { compareSessionTime, type ListedSession } from "#renderer/sync/mirror/home.ts"
 
 export type SidebarGroup =
@@ -26,7 +26,8 @@ export interface RowsInput {
   archived: readonly ListedSession[]
   opened: Parameters<typeof sidebarProjects>[1]
   organization: Omit<SidebarOrganizationRecord, "unread">
-  draft: DraftTab | undefined
+  /** Latest first. */
+  drafts: readonly DraftTab[]
   expanded: (directory: string) => boolean
   limit: (directory: string) => number
   showsArchive: boolean
@@ -36,7 +37,7 @@ export interface RowsInput {
 
 /** Each session gets one row: in the archive, or else among the pinned ones, in its section, or in its project. */
 export function sidebarRows(input: RowsInput): SidebarRow[] {
-  const { sessions, organization, draft } = input
+  const { sessions, organization, drafts } = input
   const sessionsByID = new Map([...sessions, ...input.archived].map((session) => [session.id, session]))
   const placed = new Set<string>()
   const takeUnplaced = (candidates: readonly ListedSession[]) =>
@@ -52,7 +53,10 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   const sections = organization.sections.flatMap(({ id, name }) =>
     groupWithHeading({ key: `section:${id}`, kind: "section", name }, takeUnplaced(bySection.get(id) ?? []))
   )
-  const projects = sidebarProjects(sessions, [...input.opened, ...(draft ? [{ worktree: draft.directory }] : [])])
+  const projects = sidebarProjects(sessions, [
+    ...input.opened,
+    ...drafts.map(({ directory }) => ({ worktree: directory }))
+  ])
   const archive = groupWithHeading({ key: "archived", kind: "archived" }, archived.sort(compareSessionTime))
 
   return [
@@ -74,14 +78,14 @@ export function sessionAfter(rows: readonly SidebarRow[], sessionID: string) {
 function projectRows(project: SidebarProject, ordinary: readonly ListedSession[], input: RowsInput): SidebarRow[] {
   const { directory } = project
   const group: SidebarGroup = { key: `project:${directory}`, kind: "project", project }
-  const draft = input.draft && projectOf(input.draft.directory) === directory ? input.draft : undefined
-  const isEmpty = !draft && ordinary.length === 0
+  const drafts = input.drafts.filter((draft) => projectOf(draft.directory) === directory)
+  const isEmpty = drafts.length === 0 && ordinary.length === 0
   if (isEmpty && directory === NO_PROJECT) return []
 
   const rows: SidebarRow[] = [{ key: group.key, group, kind: "project", project }]
   if (!input.expanded(directory)) return rows
   const limit = input.limit(directory)
-  if (draft) rows.push({ key: `draft:${draft.draftID}`, group, kind: "draft", draft })
+  rows.push(...drafts.map((draft): SidebarRow => ({ key: tabKey(draft), group, kind: "draft", draft })))
   rows.push(...sessionRows(group, ordinary.slice(0, limit)))
   if (isEmpty && input.loaded) rows.push({ key: `empty:${directory}`, group, kind: "empty", project })
   if (ordinary.length > limit) rows.push({ key: `more:${directory}`, group, kind: "more", project })

@@ -8,6 +8,8 @@ const texts = {
   "quorvel.sessions.noProjectNew": "New conversation without a project",
   "quorvel.sessions.new": "New conversation",
   "quorvel.sessions.draft": "New conversation",
+  "quorvel.sessions.unsent": "Draft",
+  "quorvel.sessions.draftDeleted": "“{{title}}” deleted",
   "quorvel.sessions.unread": "Unread",
   "quorvel.sessions.generating": "The assistant is working",
   "quorvel.sessions.loading": "Loading conversations…",

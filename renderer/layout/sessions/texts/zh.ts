@@ -11,6 +11,8 @@ export default {
   "quorvel.sessions.noProjectNew": "新建无项目对话",
   "quorvel.sessions.new": "新对话",
   "quorvel.sessions.draft": "新对话",
+  "quorvel.sessions.unsent": "草稿",
+  "quorvel.sessions.draftDeleted": "“{{title}}”已删除",
   "quorvel.sessions.unread": "未读",
   "quorvel.sessions.generating": "助手正在工作",
   "quorvel.sessions.loading": "正在加载对话…",

@@ -11,6 +11,8 @@ export default {
   "quorvel.sessions.noProjectNew": "新增無專案對話",
   "quorvel.sessions.new": "新對話",
   "quorvel.sessions.draft": "新對話",
+  "quorvel.sessions.unsent": "草稿",
+  "quorvel.sessions.draftDeleted": "「{{title}}」已刪除",
   "quorvel.sessions.unread": "未讀",
   "quorvel.sessions.generating": "助手正在工作",
   "quorvel.sessions.loading": "正在載入對話…",

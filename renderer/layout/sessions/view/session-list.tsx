@@ -44,7 +44,10 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   })
 
   // A project without conversations is listed last, so the row of its first draft may be far below.
-  const draftKey = createMemo(() => props.controller.rows().find(({ kind }) => kind === "draft")?.key)
+  const draftKey = createMemo(() => {
+    const { rows, currentKey } = props.controller
+    return rows().find(({ kind, key }) => kind === "draft" && key === currentKey())?.key
+  })
   createEffect(
     on(
       draftKey,

@@ -159,9 +159,15 @@ function SessionItems(props: {
       <Item shortcut="A" action={isArchived ? menu.restore : menu.archive}>
         {t(isArchived ? "quorvel.sessionMenu.restore" : "common.archive")}
       </Item>
-      <Item shortcut="D" danger action={(session) => menu.openDialog("delete", session)}>
-        {t("common.delete")}
-      </Item>
+      {row.kind === "session" ? (
+        <Item shortcut="D" danger action={(session) => menu.openDialog("delete", session)}>
+          {t("common.delete")}
+        </Item>
+      ) : (
+        <Menu.Item deferSelect shortcut="D" variant="danger" onSelect={() => void controller.discardDraft(row.draft)}>
+          {t("common.delete")}
+        </Menu.Item>
+      )}
     </>
   )
 }

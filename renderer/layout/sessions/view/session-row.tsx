@@ -1,6 +1,6 @@
 // The kinds of rows in the sidebar.
 
-import { Match, type ParentProps, Show, Switch } from "solid-js"
+import { createMemo, Match, type ParentProps, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Loader } from "#renderer/kit/display/loader.tsx"
 import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
@@ -88,7 +88,7 @@ function SidebarSessionLink(props: RowProps<"session">) {
         data-slot="item"
         href={props.controller.href(props.row.session)}
         title={title()}
-        aria-current={props.controller.currentID() === props.row.key ? "page" : undefined}
+        aria-current={props.controller.currentKey() === props.row.key ? "page" : undefined}
         draggable={false}
         onClick={openOnClick}
         onAuxClick={openOnClick}
@@ -124,10 +124,12 @@ function Status(props: ParentProps<{ kind: "generating" | "unread" }>) {
 function SidebarDraftLink(props: RowProps<"draft">) {
   const tabs = useTabs()
   const { t } = useLanguage()
-  const title = () => tabs.info[tabKey(props.row.draft)]?.title || t("quorvel.sessions.draft")
+  const writtenTitle = () => tabs.info[tabKey(props.row.draft)]?.title
+  const isWritten = createMemo(() => Boolean(writtenTitle()))
+  const title = () => writtenTitle() || t("quorvel.sessions.draft")
   function openOnClick(event: MouseEvent) {
     event.preventDefault()
-    if (event.button === 0) props.controller.openDraft(props.row.draft)
+    if (event.button === 0) void props.controller.openDraft(props.row.draft)
   }
   return (
     <RowWithMenu {...props}>
@@ -135,12 +137,17 @@ function SidebarDraftLink(props: RowProps<"draft">) {
         data-slot="item"
         href={tabHref(props.row.draft)}
         title={title()}
-        aria-current={props.controller.sidebar.documentsActive() ? undefined : "page"}
+        aria-current={props.controller.currentKey() === props.row.key ? "page" : undefined}
         draggable={false}
         onClick={openOnClick}
         onAuxClick={openOnClick}
       >
         <span data-slot="title">{title()}</span>
+        <Show when={isWritten()}>
+          <span data-slot="status" data-status="draft">
+            {t("quorvel.sessions.unsent")}
+          </span>
+        </Show>
       </a>
     </RowWithMenu>
   )

@@ -1,6 +1,5 @@
 const texts = {
   "toast.session.archived.title": "“{{title}}” is archived",
-  "toast.session.archived.undo": "Undo",
   "toast.session.export.success.title": "The conversation is ready to save",
   "toast.session.export.success.description": "The file is named {{filename}}.",
   "toast.session.export.failed.title": "Couldn’t export the conversation",

@@ -3,7 +3,6 @@ import type en from "#renderer/state/session/texts/en.ts"
 
 export default {
   "toast.session.archived.title": "“{{title}}”已归档",
-  "toast.session.archived.undo": "撤销",
   "toast.session.export.success.title": "对话文件已备好",
   "toast.session.export.success.description": "文件名是 {{filename}}。",
   "toast.session.export.failed.title": "无法导出对话",

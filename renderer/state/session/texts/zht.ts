@@ -3,7 +3,6 @@ import type en from "#renderer/state/session/texts/en.ts"
 
 export default {
   "toast.session.archived.title": "「{{title}}」已封存",
-  "toast.session.archived.undo": "復原",
   "toast.session.export.success.title": "對話檔案已備妥",
   "toast.session.export.success.description": "檔案名稱是 {{filename}}。",
   "toast.session.export.failed.title": "無法匯出對話",

@@ -173,6 +173,6 @@ function handleChooseProject() {
   listenTo("quorvel:choose-project", ({ directory }) => {
     if (search["draftId"]) return setSearch({ "choose-project": "1" })
     if (!directory) return navigate("/?choose-project=1")
-    void tabs.newDraft({ server: server.key(), directory }, undefined, undefined, { chooseProject: true })
+    void tabs.openBlankDraft({ server: server.key(), directory }, { chooseProject: true })
   })
 }

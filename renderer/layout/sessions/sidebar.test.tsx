@@ -250,6 +250,8 @@ test("drafts with text are listed, also without a tab, until they are sent, empt
   await expect.poll(() => listed()).toEqual(["问审稿人草稿", "写引言草稿", "结论"])
   first.reset()
   await expect.poll(() => listed()).toEqual(["问审稿人草稿", "结论"])
+  first.context.add({ type: "file", path: "数据/表一.csv" })
+  await expect.poll(() => listed()).toEqual(["问审稿人草稿", "表一.csv草稿", "结论"])
 
   await tabs.closeTab(1)
   await row("问审稿人").click()

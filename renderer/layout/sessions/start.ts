@@ -84,8 +84,10 @@ export function createSessionStart(input: {
   /** A folder that the app has created belongs to a single conversation. */
   function isUnusedIn(project: string, { server, directory }: DraftTab) {
     const isInProject = project === NO_PROJECT ? isManagedFolder(directory) : samePath(directory, project)
-    const sessions = bundle().sync.homeSessions.sessions()
-    const isTaken = isManagedFolder(directory) && sessions.some((session) => samePath(session.directory, directory))
+    const { sessions, archived } = bundle().sync.homeSessions
+    const isTaken =
+      isManagedFolder(directory) &&
+      [...sessions(), ...archived()].some((session) => samePath(session.directory, directory))
     return isInProject && !isTaken && server === ServerConnection.key(bundle().sdk.server)
   }
 

@@ -74,7 +74,7 @@ export function useSessionRemoval() {
     if (params.id !== sessionID) return
     const server = routedServer()
     if (next) navigate(server ? sessionHref(server, next) : legacySessionHref(directory, next))
-    else if (server) await tabs.newDraft({ server, directory })
+    else if (server) await tabs.openBlankDraft({ server, directory })
     else navigate(`/${params.dir}/session`)
   }
 

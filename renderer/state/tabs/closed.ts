@@ -14,7 +14,7 @@ interface ClosedTab {
   blank: boolean
 }
 
-interface Owner {
+interface ClosedTabsOptions {
   /** Whether the user can still find the tab elsewhere. Such a tab is never dropped to make room. */
   isListed: (tab: WindowTab) => boolean
   /** Called for each tab that is dropped. */
@@ -22,7 +22,7 @@ interface Owner {
 }
 
 /** The closed tabs that can be reopened, latest last. */
-export function createClosedTabs(fallbackServer: string, { isListed, onLost }: Owner) {
+export function createClosedTabs(fallbackServer: string, { isListed, onLost }: ClosedTabsOptions) {
   const migrate = (stored: unknown) => (Array.isArray(stored) ? stored.flatMap(readEntry) : [])
   const [stack, update, ready] = persisted<ClosedTab[]>({ ...Persist.window("tabs.closed"), migrate }, [])
 

@@ -215,10 +215,15 @@ test("damaged stored titles are dropped", async () => {
   expect((await openWindow([], undefined, disk)).tabs.info).toEqual({ d: info })
 })
 
-test("the draft of a closed window moves to exactly one other window", async () => {
+test("the drafts of a closed window move to exactly one other window, one without a tab stays without", async () => {
   const disk = createDisk()
   const tab = { type: "draft", draftID: "a", ...place }
-  const written = { a: { windowID: "closed", tab, title: "写了一半" }, damaged: null }
+  const untabbed = { ...tab, draftID: "b" }
+  const written = {
+    a: { windowID: "closed", tab, title: "写了一半" },
+    b: { windowID: "closed", tab: untabbed, title: "写了几个字", closed: true },
+    damaged: null
+  }
   disk.items.set(`${GLOBAL_STORAGE}:tabs.written`, JSON.stringify(written))
   const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true)
   onTestFinished(() => hasFocus.mockRestore())
@@ -234,4 +239,5 @@ test("the draft of a closed window moves to exactly one other window", async () 
   await expect.poll(drafts).not.toEqual([])
   await navigator.locks.request(`store:${JSON.stringify([GLOBAL_STORAGE, "tabs.written", false])}`, () => {})
   expect(drafts()).toEqual([tab])
+  expect(windows.flatMap(({ listedDrafts }) => listedDrafts())).toEqual([tab, untabbed])
 })

@@ -76,11 +76,11 @@ export async function changeTheThesisByKeyboard(desk: Desk) {
   git("add", ".")
   git("commit", "-q", "--allow-empty", "-m", "初稿")
 
-  const tabs = page.locator("header").getByRole("link")
+  const blankTab = page.locator("header [aria-current]", { hasText: "New conversation" })
   async function openDraft() {
-    const before = await tabs.count()
     await page.keyboard.press("Control+t")
-    await expect.poll(async () => (await tabs.count()) > before && (await hasFocus(desk.editor)), slow).toBe(true)
+    await blankTab.waitFor(slow)
+    await expect.poll(() => hasFocus(desk.editor), slow).toBe(true)
   }
   await openDraft()
   const search = page.getByRole("searchbox", { name: "Search projects" })

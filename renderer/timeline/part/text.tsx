@@ -60,12 +60,14 @@ function PacedMarkdown(props: {
   const streaming = () => props.message.role === "assistant" && props.message.time.completed === undefined
   const brokenOff = () => props.message.role === "assistant" && props.message.error !== undefined
   const shown = createPacedValue(() => props.text, streaming)
+  /** An answer ends a moment before its last words are shown. Until then, an open formula is still unfinished. */
+  const isGrowing = () => streaming() || shown() !== props.text
   return (
     <Show when={shown()}>
       <Markdown
         text={shown()}
         cacheKey={props.cacheKey}
-        streaming={streaming()}
+        streaming={isGrowing()}
         brokenOff={brokenOff()}
         // Finished texts are measured together in one layout when the conversation opens.
         onRendered={streaming() ? props.onRendered : undefined}

@@ -1,7 +1,7 @@
 // Finds the ends of emphasis and bare addresses in Chinese. CommonMark looks for spaces, which Chinese doesn't write.
 
 import { type MarkedExtension, Tokenizer } from "marked"
-import { replaceFormulas } from "#renderer/content/markdown/dialect/math.ts"
+import { replaceFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 
 const marks = "\\u2014\\u2018\\u2019\\u201c\\u201d\\u2026\\u3001-\\u303f\\uff01-\\uff65"
 const wide = `[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${marks}]`

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import { heal } from "#renderer/content/markdown/dialect/heal.ts"
 import { project, type ProjectionState } from "#renderer/content/markdown/dialect/projection.ts"
 import { convertMarkdown } from "#renderer/content/markdown/worker/convert.ts"
@@ -119,10 +120,19 @@ test.for(["a long dump of %j without a line break is parsed in time", "a*b, ", "
   }
 )
 
+test.each([
+  ["其中 $c$ 是光速", "其中 ___ 是光速"],
+  ["由\n$$\na\n$$\n得 \\(b\\)", "由\n__\n_\n__\n得 _____"],
+  ["式 $$\\frac{a}{", "式 ___________"],
+  ["只要 $5，而 $6 太贵", "只要 $5，而 $6 太贵"]
+])("until it is typeset, %j is shown as %j", (text, shown) =>
+  expect(blankFormulas(text).replaceAll("\u2004", "_")).toBe(shown)
+)
+
 test("a draft has neither highlighted code nor typeset formulas", async () => {
   const { html, formulas } = await convertMarkdown("若 $a<b$：\n\n```python\nprint(1)\n```", { isDraft: true })
   expect([html.replace(/\s*\n/g, ""), formulas]).toEqual([
-    '<p>若 $a&lt;b$：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
+    '<p>若 \u2004\u2004\u2004\u2004\u2004：</p><pre class="shiki Kestrune"><code class="language-python">print(1)</code></pre>',
     {}
   ])
 })

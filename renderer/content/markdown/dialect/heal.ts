@@ -1,4 +1,4 @@
-import { readFormula } from "#renderer/content/markdown/dialect/math.ts"
+import { readFormula, unfinishedFormula } from "#renderer/content/markdown/dialect/formula.ts"
 
 /** Completes or holds back what the end of a streamed text leaves open, so that it looks as it soon will. */
 export function heal(text: string) {
@@ -72,10 +72,6 @@ function readSpan(mark: string, text: string) {
   if (formula) return splitAt(text, formula.raw.length)
   return unfinishedFormula.test(text) ? heldBack : splitAt(text, mark.length)
 }
-
-/** Matches an incomplete formula, which can't be typeset. After a single "$" it must look like TeX: it may be money. */
-const unfinishedFormula =
-  /^(?:\\$|\\\((?![^]*\\\))|\\\[(?![^]*\\\])|\$\$(?![^]*\$\$)|\$(?!\d)(?:[!-#%-~]*|[ -#%-~]*[\\^_=][^$\n]{0,200})$)/
 
 function readCode(ticks: string, text: string) {
   const end = text.indexOf(ticks, ticks.length)

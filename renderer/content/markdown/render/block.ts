@@ -1,4 +1,5 @@
 import { escapeHtml } from "#common/html.ts"
+import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import {
   type Conversion,
   type HighlightToken,
@@ -48,6 +49,12 @@ export const toPlainProse = (key: string, raw: string): ProseBlock => ({
   plain: true,
   html: `<p data-slot="markdown-plain">${escapeHtml(raw.trimEnd())}</p>`,
   formulas: {}
+})
+
+/** For text that is about to be converted. The source of its formulas would appear only for a moment. */
+export const toPendingProse = (key: string, raw: string): ProseBlock => ({
+  ...toPlainProse(key, blankFormulas(raw)),
+  raw
 })
 
 export const toPlainCode = (

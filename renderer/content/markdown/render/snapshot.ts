@@ -8,6 +8,7 @@ import {
   markdownBlockKey,
   type RenderedBlock,
   type RenderResult,
+  toPendingProse,
   toPlainCode,
   toPlainProse
 } from "#renderer/content/markdown/render/block.ts"
@@ -21,7 +22,7 @@ export function initialResult(text: string, owner: string): RenderResult {
   if (!text) return { text, blocks: [] }
   const cached = conversions.get(text)
   const key = `${owner}:initial`
-  if (!cached) return { text, blocks: [toPlainProse(key, text)] }
+  if (!cached) return { text, blocks: [toPendingProse(key, text)] }
   return { text, blocks: [{ ...cached, mode: "full", key, raw: text }], isFinal: true }
 }
 
@@ -95,9 +96,18 @@ export function createSnapshotRenderer(owner: string) {
 async function convert({ mode, src }: ProjectedBlock) {
   const cached = conversions.get(src)
   if (cached) return cached
+  // Begins now, because the worker also has to load something for the first formula.
+  if (/\$|\\[([]/.test(src)) void loadFormulaStyles()
   const { html, formulas } = await markdownClient.parseMarkdown(src)
   isWarm ||= html.includes("<pre") || Object.keys(formulas).length > 0
-  if (Object.keys(formulas).length > 0) await import("./formula.css")
+  if (Object.keys(formulas).length > 0) await loadFormulaStyles()
   const conversion = { html: sanitizeMarkdown(html), formulas }
   return mode === "full" ? conversions.set(src, conversion) : conversion
+}
+
+/** Without its styles and fonts, a formula would appear in pieces. */
+async function loadFormulaStyles() {
+  await import("./formula.css")
+  const fonts = [...document.fonts].filter(({ family, status }) => family.includes("KaTeX") && status !== "loaded")
+  await Promise.allSettled(fonts.map((font) => font.load()))
 }

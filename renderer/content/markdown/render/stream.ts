@@ -3,6 +3,7 @@
 import { createLRUCache } from "#renderer/content/lru-cache.ts"
 import { markdownClient } from "#renderer/content/markdown/client/client.ts"
 import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/content/markdown/client/errors.ts"
+import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import { createLatestQueue } from "#renderer/content/markdown/latest.ts"
 import {
   beginsWith,
@@ -16,7 +17,7 @@ import {
   type RenderedBlock,
   type RenderResult,
   toPlainCode,
-  toPlainProse
+  toPendingProse
 } from "#renderer/content/markdown/render/block.ts"
 import { createSnapshotRenderer, draftResult, initialResult } from "#renderer/content/markdown/render/snapshot.ts"
 
@@ -149,7 +150,7 @@ function pendingBlocks(result: RenderResult, projection: MarkdownProjection, own
     const extended = current && beginsWith(block.raw, current.raw) && extendBlock(current, block)
     if (extended) return extended
     const key = markdownBlockKey(owner, index, block)
-    return block.mode === "code" ? toPlainCode(key, block) : toPlainProse(key, block.raw)
+    return block.mode === "code" ? toPlainCode(key, block) : toPendingProse(key, block.raw)
   })
 }
 
@@ -157,7 +158,7 @@ function extendBlock(current: RenderedBlock, { mode, raw, src }: ProjectedBlock)
   if (raw === current.raw) return current
   if (current.mode !== "code") {
     if (mode === "code" || current.plain) return undefined
-    return { ...current, raw, tail: raw.slice(current.raw.length).trimEnd() }
+    return { ...current, raw, tail: blankFormulas(raw).slice(current.raw.length).trimEnd() }
   }
   const shownCode = [...current.stable, ...current.unstable].map(([text]) => text).join("")
   if (mode !== "code" || !beginsWith(src, shownCode)) return undefined

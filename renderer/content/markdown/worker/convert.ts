@@ -2,6 +2,7 @@ import type { MarkedExtension, Token, Tokens } from "marked"
 import { escapeHtml } from "#common/html.ts"
 import { isWebOrMailAddress } from "#common/web-address.ts"
 import { createDialect, fenceLanguage } from "#renderer/content/markdown/dialect/dialect.ts"
+import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import { CELL_BAR } from "#renderer/content/markdown/dialect/math.ts"
 import { CODE_CLASS, linkedFile } from "#renderer/content/markdown/html.ts"
 import { type Conversion, toPlainTokens } from "#renderer/content/markdown/protocol.ts"
@@ -9,7 +10,7 @@ import { highlightWhole } from "#renderer/content/markdown/worker/highlight.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
 
 interface Options {
-  /** A draft has no colors in its code, and shows the source of its formulas. */
+  /** A draft has no colors in its code, and blanks in place of its formulas. */
   isDraft?: boolean
   /** A standalone text is complete without a script: it contains its formulas, checkboxes and the names of languages. */
   isStandalone?: boolean
@@ -40,7 +41,7 @@ export async function convertMarkdown(text: string, options: Options = {}): Prom
     if (token.type === "checkbox" && isStandalone) preparedHTML.set(token, token["checked"] ? "☑ " : "☐ ")
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
     if (isDraft) {
-      preparedHTML.set(token, escapeHtml(token.raw.trim()))
+      preparedHTML.set(token, escapeHtml(blankFormulas(token.raw.trim())))
       continue
     }
     const { typesetFormula } = await import("#renderer/content/markdown/worker/formula.ts")

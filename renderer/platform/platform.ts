@@ -66,7 +66,11 @@ export interface DesktopAbilities extends BridgeMembers {
   wslServers: DesktopApi["wslServers"]
   updater: Pick<DesktopApi["updater"], "check" | "install"> & { installOnQuit: boolean; state: Accessor<UpdaterState> }
   /** Resolves to null if cancelled, and to a list if `multiple` is set. */
-  openDirectoryPickerDialog(options?: { title?: string; multiple?: boolean }): Promise<string | string[] | null>
+  openDirectoryPickerDialog(options?: {
+    title?: string
+    multiple?: boolean
+    defaultPath?: string | undefined
+  }): Promise<string | string[] | null>
   /** The picked files can be read until the promise of `onFiles` has settled. */
   openAttachmentPickerDialog(
     options: AttachmentPickerOptions,

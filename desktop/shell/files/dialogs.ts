@@ -1,7 +1,7 @@
 // Shows the system's file dialogs in the folder of the user's last choice. Electron would always begin in the downloads.
 
 import { stat } from "node:fs/promises"
-import { dirname, isAbsolute, join } from "node:path"
+import { dirname, isAbsolute, resolve } from "node:path"
 import { type BrowserWindow, dialog, type OpenDialogOptions, type SaveDialogOptions, type Session } from "electron"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
@@ -17,13 +17,14 @@ const FOLDER_TIMEOUT_MS = 1000
 const overwriteOptions = { properties: ["showOverwriteConfirmation"] } satisfies SaveDialogOptions
 
 export function createFileDialogs(settings: Store) {
-  /** Completes a path that is missing or only a file name. */
+  /** Completes a path that is missing or only a file name. Drops one in a folder that can't be reached. */
   async function withDefaultFolder<Options extends { defaultPath?: string }>(options: Options): Promise<Options> {
     const { defaultPath = "" } = options
-    const folder = settings.get(FOLDER_KEY)
-    if (typeof folder !== "string" || isAbsolute(defaultPath)) return options
+    const folder = isAbsolute(defaultPath) ? dirname(defaultPath) : settings.get(FOLDER_KEY)
+    if (typeof folder !== "string") return options
     const exists = await resolvesWithin(FOLDER_TIMEOUT_MS, stat(folder)).catch(() => false)
-    return exists ? { ...options, defaultPath: join(folder, defaultPath) } : options
+    if (exists) return { ...options, defaultPath: resolve(folder, defaultPath) }
+    return isAbsolute(defaultPath) ? { ...options, defaultPath: "" } : options
   }
 
   /** After the choice of a folder, the next dialog shows those beside it. */

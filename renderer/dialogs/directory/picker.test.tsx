@@ -4,6 +4,7 @@ import type { DirectoryPickerInput } from "#renderer/dialogs/directory/dialog/di
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerProvider, useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 
 const http = { url: "http://127.0.0.1:4096" }
@@ -18,16 +19,34 @@ function Picker(props: DirectoryPickerInput) {
   return <button onClick={choose}>选择</button>
 }
 
-async function open(input: Omit<DirectoryPickerInput, "onSelect">) {
-  const platform = createTestPlatform({ openDirectoryPickerDialog: async () => "/native" })
-  const picker = await mountValue(() => useDirectoryPicker(async () => Picker), { platform, wrapper: DialogProvider })
+const openDirectoryPickerDialog = vi.fn(async () => "/native")
+
+async function open(input: Omit<DirectoryPickerInput, "onSelect">, projects: string[] = []) {
+  const { value } = await mountValue(() => ({ pick: useDirectoryPicker(async () => Picker), servers: useServer() }), {
+    platform: createTestPlatform({ openDirectoryPickerDialog }),
+    wrapper: (props) => (
+      <ServerProvider defaultServer="local" servers={[own]}>
+        <DialogProvider>{props.children}</DialogProvider>
+      </ServerProvider>
+    )
+  })
+  projects.forEach(value.servers.projects.open)
   const onSelect = vi.fn()
-  await picker.value({ ...input, onSelect })
+  await value.pick({ ...input, onSelect })
   return onSelect.mock.calls
 }
 
 test("the application's own server gets the system's dialog", async () => {
   expect(await open({ server: own })).toEqual([["/native"]])
+})
+
+test.each([
+  [["/home/林/论文/热岛", "/data/workspaces/0a0a0a0a-0a0a-0a0a-0a0a-0a0a0a0a0a0a"], "/home/林/论文"],
+  [["D:\\论文\\热岛"], "D:\\论文"],
+  [[], undefined]
+])("after %j, the dialog begins beside the last project of the user", async (projects, defaultPath) => {
+  await open({ server: own }, projects)
+  expect(openDirectoryPickerDialog).toHaveBeenLastCalledWith({ defaultPath })
 })
 
 test("another server gets our dialog, whose choice is reported once", async () => {

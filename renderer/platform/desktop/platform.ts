@@ -126,8 +126,8 @@ function createFileAbilities(api: DesktopApi) {
   const pickedPaths = new WeakMap<File, string>()
 
   return {
-    openDirectoryPickerDialog: (options) =>
-      api.openDirectoryPicker({ multiple: options?.multiple ?? false, title: options?.title }),
+    openDirectoryPickerDialog: ({ multiple = false, title, defaultPath } = {}) =>
+      api.openDirectoryPicker({ multiple, title, defaultPath }),
 
     async openAttachmentPickerDialog({ multiple = false, title, defaultPath, extensions }, onFiles) {
       const filter = extensions ?? ATTACHMENT_EXTENSIONS

@@ -100,7 +100,7 @@ function CommandPaletteView(props: PaletteInput) {
       </label>
       <div id={listID} role="listbox" tabIndex={-1} onMouseDown={(event) => event.preventDefault()}>
         <Group title={t("palette.group.commands")} entries={palette.commands()} row={CommandRow} />
-        <Group title={t("command.category.session")} entries={palette.sessions()} row={SessionRow} />
+        <Group title={t("palette.group.sessions")} entries={palette.sessions()} row={SessionRow} />
         <Group title={t("palette.group.files")} entries={palette.files()} row={FileRow} />
       </div>
       <Switch>

@@ -1,5 +1,5 @@
 const texts = {
-  "prompt.agent.build": "Build",
+  "prompt.agent.build": "Work",
   "prompt.agent.plan": "Plan",
   "prompt.agent.build.note": "Does the work: researches, writes and edits files",
   "prompt.agent.plan.note": "Only reads and thinks, then says how to go about it",

@@ -1,5 +1,6 @@
 const texts = {
   "palette.group.commands": "Commands",
+  "palette.group.sessions": "Conversations",
   "palette.group.files": "Files",
   "palette.searching": "Searching…",
   "palette.empty": "No command, conversation or file matches",

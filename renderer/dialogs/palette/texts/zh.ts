@@ -3,6 +3,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 
 export default {
   "palette.group.commands": "命令",
+  "palette.group.sessions": "对话",
   "palette.group.files": "文件",
   "palette.searching": "正在搜索…",
   "palette.empty": "没有匹配的命令、对话或文件",

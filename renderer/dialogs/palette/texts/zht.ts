@@ -3,6 +3,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 
 export default {
   "palette.group.commands": "指令",
+  "palette.group.sessions": "對話",
   "palette.group.files": "檔案",
   "palette.searching": "正在搜尋…",
   "palette.empty": "沒有相符的指令、對話或檔案",

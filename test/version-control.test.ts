@@ -34,6 +34,32 @@ it.live("a plain folder can be made a repository, and its files are listed befor
   })
 })
 
+it.live("a folder can become a repository that holds its files, and only later changes are listed", () => {
+  const folder =
+    newFolder(`echo 一 > "论 [1].tex"; head -c 5000000 /dev/urandom > 图.png; truncate -s 110M "扫描 #1.tif"
+    git init -q 模板; echo 二 > 模板/a.sty`)
+  return withServer({ project: folder }, async (server) => {
+    const session = await server.session()
+    const init = `/project/git/init?message=${encodeURIComponent("开始 “记录”")}`
+    assert.deepInclude(await server.request<Project>("POST", init), { vcs: "git", worktree: folder })
+    assert.deepStrictEqual(await server.request("GET", "/session"), [
+      { ...session, projectID: (await server.request<Project>("GET", "/project/current")).id }
+    ])
+    assert.strictEqual(sh(folder, "git status --porcelain; git fsck; git log --format=%s"), "开始 “记录”\n")
+    sh(folder, 'echo 三 >> "论 [1].tex"; echo 四 > 模板/b.sty')
+    assert.deepStrictEqual(await diff(server, "mode=git"), ["论 [1].tex modified 1 +三", "模板/b.sty added 1 +四"])
+  })
+})
+
+it.live.each<readonly [name: string, folder: () => string, reason: RegExp]>([
+  ["a whole disk", () => "/", /409.*notOneProject/],
+  ["a folder in a damaged repository", () => join(newFolder("mkdir -p .git 论文"), "论文"), /409.*damaged/]
+])("%s doesn't become a repository", ([, folder, reason]) =>
+  withServer({ project: folder() }, async ({ request }) => {
+    assert.match(await failureOf(request("POST", "/project/git/init")), reason)
+  })
+)
+
 it.live("the server notices a repository that is created in a terminal, and its first commit", () => {
   const folder = newFolder("echo 一 > 论文.tex")
   return withServer({ project: folder }, async (server) => {

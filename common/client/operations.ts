@@ -156,7 +156,7 @@ export const operations = {
   project: {
     list: inFolder("GET", "/project").answers<List<Project>>(),
     current: inFolder("GET", "/project/current").answers<Project>(),
-    initGit: inFolder("POST", "/project/git/init").answers<Project>(),
+    initGit: inFolder("POST", "/project/git/init").query<{ message?: string }>("message").answers<Project>(),
     update: inFolder("PATCH", "/project/{projectID}")
       .body<ProjectUpdate>("name", "icon", "commands")
       .answers<Project>(),

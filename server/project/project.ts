@@ -5,7 +5,8 @@ import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
 import { Git } from "#server/project/git/git.ts"
-import { type GitError, gitOutput } from "#server/project/git/run.ts"
+import { createRepository, NewRepositoryError } from "#server/project/git/new-repository.ts"
+import type { GitError } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { findIcon } from "#server/project/identity/icon.ts"
 import { ProjectIdentity, type Resolution } from "#server/project/identity/identity.ts"
@@ -37,11 +38,12 @@ export class Project extends Context.Service<
     readonly update: (
       input: ProjectUpdate & { readonly projectID: string }
     ) => Effect.Effect<ProjectRecord, ProjectNotFoundError>
-    /** Creates a repository in a directory that is in none. */
+    /** Creates a repository in a directory that is in none. With a `message`, its files are committed. */
     readonly initGit: (input: {
       readonly directory: string
       readonly project: ProjectRecord
-    }) => Effect.Effect<ProjectRecord, GitError>
+      readonly message?: string | undefined
+    }) => Effect.Effect<ProjectRecord, GitError | NewRepositoryError>
     /** Removes a deleted working tree from the project's record. */
     readonly removeSandbox: (projectID: string, directory: string) => Effect.Effect<void>
   }
@@ -174,9 +176,12 @@ function* make() {
       }))
       return project ?? (yield* new ProjectNotFoundError({ projectID }))
     }),
-    initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
+    initGit: Effect.fn("Project.initGit")(function* ({ directory, project, message }) {
       if (project.vcs === "git") return project
-      yield* gitOutput(["init", "--quiet"], { cwd: directory }, "Failed to initialize git repository")
+      const [marker] = yield* Effect.orDie(fs.up({ targets: [".git"], start: directory }))
+      if (marker === undefined) yield* createRepository(directory, message)
+      else if ((yield* git.repo.discover(directory)) === undefined)
+        return yield* new NewRepositoryError({ reason: "damaged", message: `Git can't read ${marker}` })
       return (yield* fromDirectory(directory)).project
     }),
     removeSandbox: Effect.fn("Project.removeSandbox")(function* (projectID, directory) {

@@ -374,3 +374,24 @@ test("after an undo, a preview shows the earlier text, and a file that the agent
   await panel.locator('[data-icon="back"]').first().click()
   await expect.poll(() => panel.locator("[data-path]").count()).toBe(1)
 })
+
+test("the review of a folder without git saves a first version, while an answer goes on, and then lists what changes", async () => {
+  await using desk = await openDesk({ files: { "论文.tex": "第一章\n" } })
+  const { page, project } = desk
+  const rest = Promise.withResolvers<void>()
+  desk.model.say(["我先想想。", { wait: rest.promise }, "想好了。"])
+  await desk.send("怎么改？")
+  await page.getByText("我先想想。").waitFor()
+  await openSidePanel(page)
+  await page.getByRole("tab", { name: "更改" }).click()
+  const review = page.locator('[data-component="session-review-panel"]')
+  await review.getByRole("button", { name: "保存第一个版本" }).click()
+  await review.getByText("还没有更改").waitFor()
+  rest.resolve()
+  await page.getByText("想好了。").waitFor()
+
+  writeFileSync(join(project, "论文.tex"), "第一章\n新的一段\n")
+  await page.evaluate("dispatchEvent(new Event('focus'))")
+  await review.getByText("新的一段").waitFor()
+  await review.getByRole("button", { name: "未提交的更改" }).waitFor()
+})

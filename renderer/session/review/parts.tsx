@@ -1,15 +1,17 @@
 // The parts that the reviews of both designs have in common.
 
 import { Match, Show, Switch } from "solid-js"
-import { SessionReviewEmptyChanges } from "#renderer/content/review/panel/empty.tsx"
+import { SessionReviewEmptyChanges, SessionReviewEmptyNoGit } from "#renderer/content/review/panel/empty.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Select } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
+import { createFirstVersion } from "#renderer/session/review/first-version.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 
 export function ReviewModeSelect(props: { review: Review }) {
   const { t } = useLanguage()
@@ -39,7 +41,10 @@ export function EmptyReview(props: { review: Review }) {
   return (
     <Switch
       fallback={
-        <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChanges reason={reason()} />} />
+        <>
+          <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChanges reason={reason()} />} />
+          <FirstVersionOffer />
+        </>
       }
     >
       <Match when={props.review.failure()}>
@@ -51,6 +56,22 @@ export function EmptyReview(props: { review: Review }) {
         </Show>
       </Match>
     </Switch>
+  )
+}
+
+/** Shown outside of repositories. */
+function FirstVersionOffer() {
+  const sync = useSync()
+  const firstVersion = createFirstVersion()
+  return (
+    // The repository exists before its files are saved.
+    <Show when={firstVersion.pending() || !sync().hasGit}>
+      <SessionReviewEmptyNoGit
+        pending={firstVersion.pending()}
+        failure={firstVersion.failure()}
+        onInitGit={firstVersion.save}
+      />
+    </Show>
   )
 }
 

@@ -7,10 +7,13 @@ import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import { NewRepositoryError } from "#server/project/git/new-repository.ts"
 import { GitError } from "#server/project/git/run.ts"
 import { ProjectIdentity } from "#server/project/identity/identity.ts"
 import { Project } from "#server/project/project.ts"
+import { Pty } from "#server/project/pty/pty.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { SessionStatus } from "#server/session/status.ts"
 
 const query = WorkspaceRoutingQuery
 const params = { projectID: Schema.String }
@@ -32,10 +35,16 @@ export const ProjectGroup = HttpApiGroup.make("project")
       success: ProjectRecord.annotate({ description: "Current project information" })
     }).annotateMerge(operation("project.current", "Get current project")),
     HttpApiEndpoint.post("initGit", "/project/git/init", {
-      query,
+      query: { ...query, message: Schema.optionalKey(Schema.String) },
       success: ProjectRecord.annotate({ description: "Project information after git initialization" }),
-      error: errorWithStatus(GitError, 500)
-    }).annotateMerge(operation("project.initGit", "Initialize git repository")),
+      error: [errorWithStatus(GitError, 500), errorWithStatus(NewRepositoryError, 409)]
+    }).annotateMerge(
+      operation(
+        "project.initGit",
+        "Initialize git repository",
+        'With a "message", the files of the folder are committed.'
+      )
+    ),
     HttpApiEndpoint.patch("update", "/project/:projectID", {
       params,
       query,
@@ -61,12 +70,16 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
     list: Effect.fn("ProjectHttpApi.list")(() => Project.use((projects) => projects.list())),
     current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(currentInstance, ({ project }) => project)),
     // Uninterruptible: if the client disconnects, the open folder must still learn of its new repository.
-    initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
+    initGit: Effect.fn("ProjectHttpApi.initGit")(function* ({ query: { message } }) {
       yield* requireFolder
       const { directory, project } = yield* currentInstance
-      const next = yield* Project.use((projects) => projects.initGit({ directory, project }))
+      const next = yield* Project.use((projects) => projects.initGit({ directory, project, message }))
       const isSame = next.id === project.id && next.vcs === project.vcs && next.worktree === project.worktree
-      if (!isSame) yield* markInstanceForReload
+      // A reload would stop them. The old instance finds the repository too.
+      const answers = yield* SessionStatus.use((statuses) => statuses.list())
+      const terminals = yield* Pty.use((terminals) => terminals.list())
+      const isBusy = Object.keys(answers).length + terminals.length > 0
+      if (!isSame && !isBusy) yield* markInstanceForReload
       return next
     }, Effect.uninterruptible),
     update: Effect.fn("ProjectHttpApi.update")(({ params, payload }) =>

@@ -8,6 +8,13 @@ const texts = {
   "session.review.fileFailed": "Couldn’t load the whole file: {{reason}}",
   "session.review.partial":
     "The file has changed since, or can’t be read whole. Only the lines around the changes are shown.",
+  "session.review.firstVersion.message": "First version",
+  "session.review.firstVersion.noGit": "Git isn’t installed on this computer. Install it, then try again.",
+  "session.review.firstVersion.notOneProject":
+    "This folder holds more than one project. Open the folder of your paper, then try again.",
+  "session.review.firstVersion.notWritable": "Nothing can be written to this folder.",
+  "session.review.firstVersion.diskFull": "The disk is full. Make room there, then try again.",
+  "session.review.firstVersion.damaged": "There is a Git repository here already, but it is damaged or can’t be read.",
   "session.review.openFile": "Open file",
   "session.review.status.added": "Added",
   "session.review.status.deleted": "Deleted",

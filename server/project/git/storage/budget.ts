@@ -52,8 +52,8 @@ export async function excessBytes() {
 /** Whether the disk has room for so many bytes that will soon replace others. */
 export const hasTemporaryRoom = async (bytes: number) => bytes < (await freeBytes()) / 2
 
-async function freeBytes() {
-  const { blocks, bavail, bsize } = await statfs(Path.data)
+export async function freeBytes(folder: string = Path.data) {
+  const { blocks, bavail, bsize } = await statfs(folder)
   // Some network drives report a size of 0.
   return blocks === 0 ? Infinity : bavail * bsize
 }

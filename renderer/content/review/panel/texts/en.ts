@@ -12,6 +12,11 @@ const texts = {
   "ui.sessionReviewV2.toggleSidebar": "Show or hide the file list",
   "ui.sessionReviewV2.empty.changes.title": "No changes yet",
   "ui.sessionReviewV2.empty.changes.description": "Changed files appear here, for you to review line by line.",
+  "ui.sessionReviewV2.empty.noGit.title": "Keep versions of your files?",
+  "ui.sessionReviewV2.empty.noGit.description":
+    "Once the first version is saved, everything that changes afterwards appears here. The assistant can save further versions, or bring back an old one. Your files stay as they are, and their versions stay on this computer (in Git, without files above 100 MB).",
+  "ui.sessionReviewV2.empty.noGit.action": "Save first version",
+  "ui.sessionReviewV2.empty.noGit.actionLoading": "Saving…",
   "ui.sessionReviewV2.empty.turn.title": "The last turn changed no files",
   "ui.sessionReviewV2.empty.unrecorded.title": "The last turn’s changes were not recorded",
   "ui.sessionReviewV2.empty.unrecorded.description":

@@ -15,6 +15,11 @@ export default {
   "ui.sessionReviewV2.toggleSidebar": "显示或隐藏文件列表",
   "ui.sessionReviewV2.empty.changes.title": "还没有更改",
   "ui.sessionReviewV2.empty.changes.description": "文件有更改后，可以在这里逐行查看和批注。",
+  "ui.sessionReviewV2.empty.noGit.title": "要保留文件的各个版本吗？",
+  "ui.sessionReviewV2.empty.noGit.description":
+    "保存第一个版本后，这里会显示此后的全部更改。以后可以让助手保存新版本，或找回旧版本。文件保持原样，版本只存在这台电脑上（用 Git 保存，不含超过 100 MB 的文件）。",
+  "ui.sessionReviewV2.empty.noGit.action": "保存第一个版本",
+  "ui.sessionReviewV2.empty.noGit.actionLoading": "正在保存…",
   "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件",
   "ui.sessionReviewV2.empty.unrecorded.title": "没有记录上一轮的更改",
   "ui.sessionReviewV2.empty.unrecorded.description": "助手可能改过文件，但当时没有保存文件夹的快照，无法在这里对比。"

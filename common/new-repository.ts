@@ -1,0 +1,4 @@
+/** Why a folder can't become a repository. */
+export const newRepositoryObstacles = ["noGit", "notOneProject", "notWritable", "diskFull", "damaged"] as const
+
+export type NewRepositoryObstacle = (typeof newRepositoryObstacles)[number]

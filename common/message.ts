@@ -167,7 +167,10 @@ export const ToolState = Schema.Union([
   Schema.Struct({
     status: Schema.Literal("error"),
     ...toolInput,
+    /** The message for the model. */
     error: text,
+    /** A `ToolFailureReason`, or one that only later versions know. */
+    reason: optionalText,
     metadata: Schema.optionalKey(JsonRecord),
     time: Schema.Struct(timeSpan)
   })

@@ -1,4 +1,5 @@
 import type { CloudErrorCode } from "#common/cloud/account.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 
 /** An error that callers handle by its code or status, never by its message. */
 export class QuorvelError extends Error {
@@ -15,4 +16,16 @@ export class QuorvelError extends Error {
     this.code = code
     this.status = options.status
   }
+
+  /** Told to the user if a tool call has failed. */
+  get reason(): ToolFailureReason {
+    return REASONS[this.code] ?? "failed"
+  }
+}
+
+/** The other errors have a message that tells more. */
+const REASONS: Partial<Record<CloudErrorCode, ToolFailureReason>> = {
+  login: "signedOut",
+  network: "network",
+  timeout: "timeout"
 }

@@ -3,6 +3,7 @@
 import { type Component, createMemo, For, type JSX, Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, Part, ToolPart, ToolState } from "#common/message.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { type FileComponentProps, FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { DataProvider, useData } from "#renderer/state/directory/data.ts"
@@ -25,14 +26,21 @@ export function toolPart(
   id: string,
   tool: string,
   input: JsonRecord = {},
-  outcome: { status?: "running"; error?: string; output?: string; metadata?: JsonRecord; attachments?: FilePart[] } = {}
+  outcome: {
+    status?: "running"
+    error?: string
+    reason?: ToolFailureReason
+    output?: string
+    metadata?: JsonRecord
+    attachments?: FilePart[]
+  } = {}
 ): ToolPart {
-  const { status, error, output = "", metadata = {}, attachments = [] } = outcome
+  const { status, error, reason, output = "", metadata = {}, attachments = [] } = outcome
   const shared = { input, metadata, title: "", time: { start: 1, end: 2 } }
   const ended: ToolState =
     error === undefined
       ? { ...shared, status: "completed", output, attachments }
-      : { ...shared, status: "error", error }
+      : { ...shared, status: "error", error, ...(reason && { reason }) }
   return {
     id,
     sessionID: "s",

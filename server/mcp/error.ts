@@ -1,10 +1,13 @@
 import { Effect, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
+import { TOOL_FAILURE_REASONS } from "#common/tool-failure.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** A server could not be started, or a request or sign-in failed. */
 export class McpError extends Schema.TaggedError<McpError>()("MCP.Error", {
   message: Schema.String,
+  /** Told to the user if a tool call has failed. */
+  reason: Schema.optionalKey(Schema.Literals(TOOL_FAILURE_REASONS)),
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 

@@ -204,7 +204,10 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       const sendOnce = Effect.suspend(() => {
         const { name, connection, status } = server
         if (connection === undefined)
-          return new McpError({ message: `MCP server "${name}" is not connected (${status.status})` })
+          return new McpError({
+            reason: "notConnected",
+            message: `MCP server "${name}" is not connected (${status.status})`
+          })
         return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server), signal }))
       })
       const { needsReconnect } = yield* loadConnection

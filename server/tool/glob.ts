@@ -6,6 +6,7 @@ import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { disclosureIn } from "#server/tool/file/rules.ts"
@@ -33,9 +34,6 @@ const notices = {
   notAllCompared: "(Too many files match to compare them all: there may be newer ones.)"
 }
 
-/** The message is for the model. */
-class GlobError extends Schema.TaggedError<GlobError>()("GlobError", { message: Schema.String }) {}
-
 export const GlobTool = define(
   "glob",
   Effect.gen(function* () {
@@ -52,7 +50,7 @@ export const GlobTool = define(
         yield* assertExternalDirectoryEffect(context, cwd, { onlyReads: true })
         const { canSeeName: accept } = yield* disclosureIn(context, cwd)
         if (!accept("") || !(yield* fs.isDir(cwd))) {
-          return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })
+          return yield* new ToolCallError({ reason: "noFolder", message: `glob path must be a directory: ${cwd}` })
         }
 
         const entries = yield* ripgrep.glob({ cwd, pattern, limit: maxCompared, accept })

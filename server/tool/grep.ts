@@ -10,6 +10,7 @@ import { grepWithCommands } from "#server/project/ripgrep/literal.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
@@ -33,9 +34,6 @@ const parameters = Schema.Struct({
 
 const limit = 100
 
-/** The message is for the model. */
-class GrepError extends Schema.TaggedError<GrepError>()("GrepError", { message: Schema.String }) {}
-
 export const GrepTool = define(
   "grep",
   Effect.gen(function* () {
@@ -46,7 +44,7 @@ export const GrepTool = define(
       parameters,
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const { pattern, path = "", include } = args
-        if (pattern === "") return yield* new GrepError({ message: "pattern is required" })
+        if (pattern === "") return yield* new ToolCallError({ reason: "invalid", message: "pattern is required" })
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
         const target = absolutePath(instance.directory, path)

@@ -1,11 +1,11 @@
 // The tool that queries language servers.
 
 import { Effect, Schema, Struct } from "effect"
-import { LSPError } from "#server/lsp/error.ts"
 import { LSP, noServerMessage } from "#server/lsp/lsp.ts"
 import type { Query } from "#server/lsp/query.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { refuseDenied } from "#server/tool/file/rules.ts"
@@ -73,8 +73,10 @@ export const LspTool = define(
           always: ["*"],
           metadata: { operation, ...queryFields }
         })
-        if (!(yield* fs.existsSafe(file))) return yield* new LSPError({ message: `File not found: ${file}` })
-        if (!(yield* lsp.hasClients(file))) return yield* new LSPError({ message: noServerMessage })
+        if (!(yield* fs.existsSafe(file)))
+          return yield* new ToolCallError({ reason: "notFound", message: `File not found: ${file}` })
+        if (!(yield* lsp.hasClients(file)))
+          return yield* new ToolCallError({ reason: "notSetUp", message: noServerMessage })
 
         yield* lsp.touchFile(file, "document")
         const position = { file, line: line - 1, character: character - 1 }

@@ -5,6 +5,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, StoredMessage } from "#common/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
 import type { ProviderModel } from "#common/provider.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 
@@ -95,6 +96,7 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
   tool: Schema.String,
   detail: Schema.String
 }) {
+  readonly reason: ToolFailureReason = "invalid"
   override get message() {
     return `The ${this.tool} tool was called with invalid arguments: ${this.detail}.\nPlease rewrite the input so it satisfies the expected schema.`
   }

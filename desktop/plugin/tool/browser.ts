@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import { isRecord, withoutAbsent } from "#common/json.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { BROWSER_ACTIONS, type BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import { PlainOutput, requestPermission, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
@@ -93,7 +94,8 @@ interface SiteAction {
 
 function askForSite({ action, url, ref, text }: SiteAction) {
   const address = URL.parse(url)
-  if (!address || !/^https?:$/.test(address.protocol)) throw new Error("url 必须是完整的 http 或 https 地址")
+  if (!address || !/^https?:$/.test(address.protocol))
+    throw toolFailure("invalid", "url 必须是完整的 http 或 https 地址")
   return {
     permission: "quorvel_browser",
     pattern: address.origin,

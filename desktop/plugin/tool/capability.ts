@@ -5,6 +5,7 @@ import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#c
 import { type JsonRecord, recordOf, textOf } from "#common/json.ts"
 import { excerptLatexLog, pdfFaultsIn } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
@@ -50,7 +51,7 @@ A write whose outcome is unconfirmed may have happened: look before you repeat i
   args: capabilityArguments,
   ask({ name, parameters = {} }) {
     const { effect, response } = ecosystemRequest(name, parameters)
-    if (response === "file") throw new Error("该能力返回文件，请使用 quorvel_export")
+    if (response === "file") throw toolFailure("invalid", "该能力返回文件，请使用 quorvel_export")
     return (effect === "read" ? askToRead : askToWrite)(`${effect}:${name}`, { name, parameters })
   },
   call: ({ name, parameters = {} }, scope) => callCapability(name, parameters, scope)
@@ -62,7 +63,7 @@ destination is the file's path, absolute or relative to the working directory. A
   args: { ...capabilityArguments, destination: z.string().check(z.minLength(1)), overwrite: z.optional(z.boolean()) },
   ask({ name, parameters = {}, destination }) {
     if (ecosystemRequest(name, parameters).response !== "file")
-      throw new Error("该能力不返回文件，请使用 quorvel_action")
+      throw toolFailure("invalid", "该能力不返回文件，请使用 quorvel_action")
     return askToWrite(`export:${name}`, { name, parameters, destination })
   },
   savesFile: () => true,

@@ -5,6 +5,7 @@ import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, join, relative, resolve } from "node:path"
 import { compareNames } from "#common/name-order.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "#desktop/plugin/tool/tool.ts"
 
@@ -43,7 +44,7 @@ export async function filesToRead(
 }
 
 export async function openFile(path: string) {
-  if (!(await stat(path, { throwIfNoEntry: false }))?.isFile()) throw new Error(`文件不存在：${path}`)
+  if (!(await stat(path, { throwIfNoEntry: false }))?.isFile()) throw toolFailure("notFound", `文件不存在：${path}`)
   return new File([await openAsBlob(path)], basename(path))
 }
 
@@ -59,11 +60,11 @@ export async function saveTo(
   const path = pathIn(context, destination)
   await context.askFile("edit", path)
   const existing = await stat(path, { throwIfNoEntry: false })
-  if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
+  if (existing?.isDirectory()) throw toolFailure("exists", `${path} 是文件夹，请给出包含文件名的路径`)
   const checkTarget = () => {
     options.signal.throwIfAborted()
     if (!overwrite && existsSync(path))
-      throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
+      throw toolFailure("exists", `${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
   }
   checkTarget()
   await mkdir(dirname(path), { recursive: true })

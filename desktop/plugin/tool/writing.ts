@@ -4,6 +4,7 @@
 import * as z from "zod/mini"
 import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
 import { isRecord, type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { importRejected, messageOf } from "#desktop/cloud/import/failure.ts"
 import { importSelectedWritingFiles } from "#desktop/cloud/import/writing.ts"
@@ -141,7 +142,7 @@ function textIn(node: unknown): string {
 async function runTask(scope: ToolScope, task: Task, images: readonly File[] = []) {
   const { client, options } = scope
   const { task_type: taskType, document_id: documentID } = task
-  if (!documentID && !task.project_id) throw new Error("请给出 document_id，或 LaTeX 项目的 project_id")
+  if (!documentID && !task.project_id) throw toolFailure("invalid", "请给出 document_id，或 LaTeX 项目的 project_id")
   // The backend saves changes of an existing deck itself.
   const persistDeckActions =
     documentID !== undefined &&

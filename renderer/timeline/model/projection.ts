@@ -14,6 +14,7 @@ import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import { assembleTurns, type Turn } from "#renderer/timeline/model/turns.ts"
 import { groupMessageParts, renderable } from "#renderer/timeline/part/group.ts"
+import { failureReasonOf } from "#renderer/timeline/tool/error-text.ts"
 
 export type TimelineProjection = ReturnType<typeof createTimelineProjection>
 export type ProjectedTurn = NonNullable<ReturnType<TimelineProjection["turn"]>>
@@ -244,7 +245,7 @@ function listedDiffs(diffs: readonly FileDiff[] = []) {
 const isRefusedCall = (part: Part) =>
   part.type === "tool" &&
   part.state.status === "error" &&
-  /^The user (dismissed this question|rejected permission to use this specific tool call\.$)/.test(part.state.error)
+  ["rejected", "dismissed"].includes(failureReasonOf(part.state))
 
 const isExecuting = (part: Part) =>
   part.type === "tool" && (part.state.status === "pending" || part.state.status === "running")

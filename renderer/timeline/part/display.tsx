@@ -122,7 +122,7 @@ function FailedCall(props: PartProps<ToolPart>) {
   return (
     <ToolErrorCard
       tool={props.part.tool}
-      error={props.part.state.status === "error" ? props.part.state.error : ""}
+      failure={props.part.state.status === "error" ? props.part.state : { error: "" }}
       title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), language) ?? info().title}
       subtitle={info().subtitle}
       href={props.part.tool === "webfetch" ? textOf(input()["url"]) : undefined}

@@ -79,8 +79,7 @@ function ContextLine(props: { part: ToolPart }) {
   const data = useData()
   const language = useLanguage()
   const title = createMemo(() => contextToolTrigger(props.part, language, data.directory))
-  const failure = () =>
-    props.part.state.status === "error" && describeToolError(language, props.part.tool, props.part.state.error)
+  const failure = () => props.part.state.status === "error" && describeToolError(language, props.part.state)
   return (
     <div data-slot="tool-line">
       <ToolTitle {...title()} pending={isPending(props.part.state.status)} />

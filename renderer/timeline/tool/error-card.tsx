@@ -5,7 +5,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { CopyButton } from "#renderer/timeline/part/action.tsx"
 import { BasicTool, Subtitle } from "#renderer/timeline/tool/basic.tsx"
-import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
+import { describeToolError, type FailedState } from "#renderer/timeline/tool/error-text.ts"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
 import { WebLink } from "#renderer/timeline/tool/link.tsx"
 import { createOpenState, type OpenStateProps } from "#renderer/timeline/tool/open.ts"
@@ -13,7 +13,7 @@ import "./error-card.css"
 
 interface ToolErrorCardProps extends OpenStateProps, Omit<ComponentProps<"div">, "title"> {
   tool: string
-  error: string
+  failure: FailedState
   title?: string | undefined
   /** The file, address or command of the call, shown after the reason. */
   subtitle?: string | undefined
@@ -25,11 +25,11 @@ export function ToolErrorCard(props: ToolErrorCardProps) {
   const language = useLanguage()
   const [own, state, card] = splitProps(
     props,
-    ["tool", "error", "title", "subtitle", "href", "onSubtitleClick"],
+    ["tool", "failure", "title", "subtitle", "href", "onSubtitleClick"],
     ["defaultOpen", "open", "onOpenChange"]
   )
   const [open, setOpen] = createOpenState(state)
-  const text = createMemo(() => describeToolError(language, own.tool, own.error))
+  const text = createMemo(() => describeToolError(language, own.failure))
 
   const line = () => (
     <>

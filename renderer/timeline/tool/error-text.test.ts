@@ -7,22 +7,25 @@ const translator = createTranslator(
   () => chinese,
   () => "zh"
 )
+const refusal = "The user rejected permission to use this specific tool call"
+
+test("an error shows the text for its reason, and below it the message for the model", () => {
+  const error = "Exa Web Search: Request failed: getaddrinfo ENOTFOUND mcp.exa.ai"
+  const described = describeToolError(translator, { error, reason: "network" })
+  expect(described).toEqual({ reason: "连接失败，请检查网络", body: error, fullText: error })
+})
 
 test.each([
   ["Tool execution aborted", "已中断", ""],
-  ["The user rejected permission to use this specific tool call.", "已拒绝", ""],
-  [
-    "The user rejected permission to use this specific tool call with the following feedback: 先备份",
-    "已拒绝",
-    "The user rejected permission to use this specific tool call with the following feedback: 先备份"
-  ],
-  ["Error: File not found: 第一章.tex", "找不到文件", "第一章.tex"],
-  [
-    "The text of /县志.pdf can't be read. It is a scan: its pages are pictures.",
-    "是扫描件，没有文字",
-    "The text of /县志.pdf can't be read. It is a scan: its pages are pictures."
-  ],
-  ["工具参数不符合要求，未执行任何操作：document_id: 无效输入", "参数有误", ""]
-])("the error %j shows a translated reason, and below it only what the reason doesn't say", (error, reason, body) => {
-  expect(describeToolError(translator, "edit", error)).toMatchObject({ reason, body })
+  [`${refusal}.`, "已拒绝", ""],
+  [`${refusal} with the following feedback: 先备份`, "已拒绝，你的意见已转告助手"],
+  ["Error: read File not found: 第一章.tex", "找不到文件", "read File not found: 第一章.tex"],
+  ["Unknown: FileSystem.open (/论文/一.md): ENOSPC: no space left on device", "磁盘已满，请腾出空间"],
+  ["PermissionDenied: FileSystem.open (/论文/一.md): EACCES: permission denied", "没有访问权限"],
+  ["Exa: something went wrong", "失败"],
+  ["Error: ", "失败", ""]
+])("the error %j was stored without a reason, and shows %j", (error, reason, body = error) => {
+  expect(describeToolError(translator, { error })).toMatchObject({ reason, body })
+  // A later version has stored a reason that this one doesn't know.
+  expect(describeToolError(translator, { error, reason: "tooHeavy" })).toMatchObject({ reason, body })
 })

@@ -29,7 +29,6 @@ export function lookupTitle(language: Translator, tool: string, input: JsonRecor
 
 function contextToolDetail(part: ToolPart, language: Translator) {
   const { state } = part
-  const outcome = state.status === "error" ? state.error : state.status === "pending" ? undefined : state.title
   const { subtitle } = describeCall(language, part.tool, state.input, metadataOf(part))
-  return subtitle || outcome || textOf(state.input["description"])
+  return subtitle || ("title" in state && state.title) || textOf(state.input["description"])
 }

@@ -4,7 +4,6 @@ import { session } from "#renderer/test/records.ts"
 import { getDiagnostics, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"
 import { shellText, webAddresses } from "#renderer/timeline/tool/card/output.ts"
 import { taskSession } from "#renderer/timeline/tool/card/subagent.ts"
-import { describeToolError } from "#renderer/timeline/tool/error-text.ts"
 import { describeCall, inputChips, projectPath } from "#renderer/timeline/tool/info.ts"
 
 const dictionary = await loadDictionary("zh")
@@ -12,23 +11,6 @@ const language = createTranslator(
   () => dictionary,
   () => "zh"
 )
-
-const fileFailure = (reason: string) => `FileSystem.open (/论文/一.md): ${reason}`
-const long = `${"A sentence that goes on. ".repeat(3)}It ends: here`
-
-test.each([
-  ["Error: read File not found: /论文/附录.tex", "找不到文件", "/论文/附录.tex"],
-  ["Request failed: ECONNRESET: closed", "请求失败", "Request failed: ECONNRESET: closed"],
-  [`Unknown: ${fileFailure("ENOSPC: no space left on device")}`, "磁盘已满"],
-  [`PermissionDenied: ${fileFailure("EACCES: permission denied")}`, "没有访问权限"],
-  [`Unknown: ${fileFailure("EIO: i/o error")}`, "失败"],
-  ["unknown agent type: 审稿", "Unknown agent type", "审稿"],
-  [long, "失败", long],
-  [": 细节", "失败", "细节"],
-  ["Error: ", "失败", ""]
-])("the error %j is shown as %j", (error, reason, body = error) => {
-  expect(describeToolError(language, "read", error)).toMatchObject({ reason, body })
-})
 
 test.each([
   ["/论文/章/一.tex", "/论文", "章/一.tex"],

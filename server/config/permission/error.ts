@@ -2,6 +2,7 @@
 
 import { Schema } from "effect"
 import { PermissionRuleset } from "#common/permission.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 
 const rejected = "The user rejected permission to use this specific tool call"
 
@@ -9,6 +10,7 @@ export class PermissionRejectedError extends Schema.TaggedError<PermissionReject
   "PermissionRejectedError",
   {}
 ) {
+  readonly reason: ToolFailureReason = "rejected"
   override get message() {
     return `${rejected}.`
   }
@@ -18,6 +20,7 @@ export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorre
   "PermissionCorrectedError",
   { feedback: Schema.String }
 ) {
+  readonly reason: ToolFailureReason = "corrected"
   override get message() {
     return `${rejected} with the following feedback: ${this.feedback}`
   }
@@ -26,6 +29,7 @@ export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorre
 export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedError>()("PermissionDeniedError", {
   ruleset: PermissionRuleset
 }) {
+  readonly reason: ToolFailureReason = "forbidden"
   override get message() {
     return `The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules ${JSON.stringify(this.ruleset)}`
   }

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import type { AgentInfo } from "#common/agent.ts"
 import type { SkillInfo } from "#common/skill.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { Config } from "#server/config/config.ts"
 import { resolveSettingPath, sortByPrecedence } from "#server/config/paths.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
@@ -18,6 +19,7 @@ class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill
   skill: Schema.String,
   available: Schema.Array(Schema.String)
 }) {
+  readonly reason: ToolFailureReason = "noSkill"
   override get message() {
     return `Skill "${this.skill}" not found. Available skills: ${this.available.join(", ") || "none"}`
   }

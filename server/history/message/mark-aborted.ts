@@ -82,6 +82,7 @@ export function abortedCallState(state: ToolState, now: number): ToolState {
     status: "error",
     input: state.input,
     error: "Tool execution aborted",
+    reason: "aborted",
     metadata: { ...("metadata" in state && state.metadata), interrupted: true },
     time: { start, end: Math.max(start, now) }
   }

@@ -7,13 +7,15 @@ import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
 import type { DocumentFormat } from "#common/document/format.ts"
 import { createReader, READER_VERSION } from "#common/document/reader.ts"
 import { prefixes } from "#common/identifier.ts"
+import { TOOL_FAILURE_REASONS, type ToolFailureReason } from "#common/tool-failure.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** The message is for the model. */
+/** The message is for the model, and the reason for the user. */
 export class UnreadableDocumentError extends Schema.TaggedError<UnreadableDocumentError>()("UnreadableDocumentError", {
+  reason: Schema.Literals(TOOL_FAILURE_REASONS),
   message: Schema.String
 }) {}
 
@@ -83,13 +85,11 @@ function* make() {
       const saving = Effect.flatMap(isSaved(path), (isAlreadySaved) =>
         isAlreadySaved ? touch(path) : oneAtATime.withPermit(save(path, format, bytes))
       )
-      yield* Effect.mapError(saving, (error) =>
-        typeof error === "string"
-          ? new UnreadableDocumentError({
-              message: `The text of ${name} can't be read. ${basename(name).startsWith("~$") ? LOCK_FILE : REASONS[error]}`
-            })
-          : error
-      )
+      yield* Effect.mapError(saving, (error) => {
+        if (typeof error !== "string") return error
+        const [reason, explanation] = EXPLANATIONS[basename(name).startsWith("~$") ? "lockFile" : error]
+        return new UnreadableDocumentError({ reason, message: `The text of ${name} can't be read. ${explanation}` })
+      })
       return path
     })
   })
@@ -97,18 +97,20 @@ function* make() {
 
 const touch = (path: string) => Effect.promise(() => utimes(path, new Date(), new Date()).catch(() => {}))
 
-const LOCK_FILE =
-  "It isn't the document, but only says who has it open. The document's name ends the same, and begins without ~$."
-
-const REASONS: Record<DocumentFlaw, string> = {
-  locked: "It has a password, which the user would have to remove.",
-  scan: "It is a scan: its pages are pictures without text. It needs text recognition (OCR) first.",
-  noText: "There is no text in it.",
-  damaged: "It is damaged, or not of the type that its name says.",
-  legacy: "Its old format can't be read. Saved as .docx, .xlsx or .pptx, it could be.",
-  unpacked: "It is too large when unpacked.",
-  tooLong: "Its text is too long. The user could split it.",
-  tooMuch: "Reading it needs too much memory.",
-  timeout: "Reading it took too long.",
-  unreadable: "Its content could not be understood."
+/** The reason for the user, and a sentence for the model. */
+const EXPLANATIONS: Record<DocumentFlaw | "lockFile", readonly [reason: ToolFailureReason, sentence: string]> = {
+  lockFile: [
+    "lockFile",
+    "It isn't the document, but only says who has it open. The document's name ends the same, and begins without ~$."
+  ],
+  locked: ["locked", "It has a password, which the user would have to remove."],
+  scan: ["scan", "It is a scan: its pages are pictures without text. It needs text recognition (OCR) first."],
+  noText: ["noText", "There is no text in it."],
+  damaged: ["damaged", "It is damaged, or not of the type that its name says."],
+  legacy: ["legacy", "Its old format can't be read. Saved as .docx, .xlsx or .pptx, it could be."],
+  unpacked: ["tooLarge", "It is too large when unpacked."],
+  tooLong: ["tooLarge", "Its text is too long. The user could split it."],
+  tooMuch: ["tooLarge", "Reading it needs too much memory."],
+  timeout: ["timeout", "Reading it took too long."],
+  unreadable: ["unreadable", "Its content could not be understood."]
 }

@@ -2,6 +2,7 @@
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { findEndlessFile } from "#server/project/endless-file.ts"
 import type { AppProcess } from "#server/runtime/process/child-process.ts"
 
@@ -12,7 +13,9 @@ export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepErr
 
 export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("InvalidPatternError", {
   message: Schema.String
-}) {}
+}) {
+  readonly reason: ToolFailureReason = "invalid"
+}
 
 interface RipgrepRun<Item> {
   readonly cwd: string

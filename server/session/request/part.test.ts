@@ -35,7 +35,9 @@ describe("an attachment", () => {
     }).pipe(
       Effect.provide([
         Layer.mock(ToolRegistry, {}),
-        Layer.mock(Documents, { textFile: () => new UnreadableDocumentError({ message: "It is a scan." }) }),
+        Layer.mock(Documents, {
+          textFile: () => new UnreadableDocumentError({ reason: "scan", message: "It is a scan." })
+        }),
         Layer.mock(Image, {}),
         Layer.mock(MCP, {}),
         Layer.mock(Truncate, {}),

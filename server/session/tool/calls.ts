@@ -10,6 +10,7 @@ import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import type { SnapshotNote } from "#server/session/tool-changes.ts"
+import { failureReason } from "#server/tool/call-error.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for the results of its tools. */
@@ -160,21 +161,29 @@ export function makeToolCalls(
       setState(call, abortedCallState(call.part.state, end))
     } else {
       const error = Cause.squash(exit.cause)
-      const tag = isRecord(error) ? error["_tag"] : undefined
-      hasRejection ||= tag === "PermissionRejectedError" || tag === "QuestionRejectedError"
-      hasCorrection ||= tag === "PermissionCorrectedError"
+      const reason = failureReason(error)
+      hasRejection ||= reason === "rejected" || reason === "dismissed"
+      hasCorrection ||= reason === "corrected"
       // Keep what the running call has reported, such as the session of its subagent.
       const { metadata } = call.part.state.status === "running" ? call.part.state : {}
-      setState(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
+      setState(call, {
+        status: "error",
+        input,
+        error: errorMessage(error),
+        reason,
+        ...(metadata && { metadata }),
+        time
+      })
     }
     // If the disk has no room for the result, store an error, which is shorter. Otherwise the call would seem to run
     // forever.
     yield* Effect.catchDefect(store(call), (error) => {
-      const reason = diskFullMessage(error) ?? errorMessage(error)
+      const detail = diskFullMessage(error) ?? errorMessage(error)
       setState(call, {
         status: "error",
         input,
-        error: `The tool ran, but its result could not be stored. ${reason}`,
+        error: `The tool ran, but its result could not be stored. ${detail}`,
+        reason: failureReason(error),
         time
       })
       return store(call)

@@ -1,7 +1,8 @@
 import { Effect, Result, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { replace, ReplaceError } from "#server/tool/edit/replace.ts"
+import { replace } from "#server/tool/edit/replace.ts"
 import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
@@ -46,7 +47,8 @@ export const EditTool = define(
             const after = yield* changeText(yield* asText(before), (text, toLineFeeds) =>
               replace(text, toLineFeeds(oldString), toLineFeeds(newString), { all: replaceAll }).pipe(
                 Result.mapError(
-                  ({ message }) => new ReplaceError({ message: message + describeNewerText(path, changed) })
+                  ({ reason, message }) =>
+                    new ToolCallError({ reason, message: message + describeNewerText(path, changed) })
                 )
               )
             )
@@ -63,4 +65,5 @@ export const EditTool = define(
   })
 )
 
-const notFound = (path: string) => new ReplaceError({ message: `File not found: ${path}. Use write to create a file.` })
+const notFound = (path: string) =>
+  new ToolCallError({ reason: "notFound", message: `File not found: ${path}. Use write to create a file.` })

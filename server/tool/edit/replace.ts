@@ -1,6 +1,8 @@
 // Replaces a passage that the model has quoted, even if the quotation is slightly wrong.
 
-import { Iterable, Result, Schema } from "effect"
+import { Iterable, Result } from "effect"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/edit/block-replacer.ts"
 import { keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"
 import { plainWithOffsets, withPlainMarks } from "#server/tool/edit/marks.ts"
@@ -16,8 +18,6 @@ import {
   TrimmedBoundaryReplacer,
   WhitespaceNormalizedReplacer
 } from "#server/tool/edit/replacer.ts"
-
-export class ReplaceError extends Schema.TaggedError<ReplaceError>()("ReplaceError", { message: Schema.String }) {}
 
 /** Tried from strict to loose. The first one with a match decides, even if its match is ambiguous. */
 const sameWordReplacers: readonly Replacer[] = [
@@ -35,10 +35,11 @@ export function replace(
   oldString: string,
   newString: string,
   options: { readonly all?: boolean } = {}
-): Result.Result<string, ReplaceError> {
-  if (oldString === newString) return fail("No changes to apply: oldString and newString are identical.")
+): Result.Result<string, ToolCallError> {
+  if (oldString === newString) return fail("unchanged", "No changes to apply: oldString and newString are identical.")
   if (oldString === "") {
     return fail(
+      "invalid",
       "oldString cannot be empty when editing an existing file. Provide the exact text to replace, or use write for an intentional full-file replacement."
     )
   }
@@ -47,21 +48,27 @@ export function replace(
     if (places.length === 0) continue
     if (places.some((place) => isDisproportionateMatch(text.slice(place.start, place.end), oldString))) {
       return fail(
+        "noMatch",
         "Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement."
       )
     }
     if (places.length > 1 && options.all !== true) {
-      return fail("Found multiple matches for oldString. Provide more surrounding context to make the match unique.")
+      return fail(
+        "ambiguous",
+        "Found multiple matches for oldString. Provide more surrounding context to make the match unique."
+      )
     }
     const misquoted = places.find((place) => place.misquoted !== undefined)?.misquoted
     if (misquoted !== undefined) {
       return fail(
+        "noMatch",
         `Refusing replacement because oldString misquotes text that it would change. The file has:\n${misquoted}`
       )
     }
     return Result.succeed(replacePlaces(text, places))
   }
   return fail(
+    "noMatch",
     "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings."
   )
 }
@@ -97,7 +104,7 @@ function takeFirst<Item>(count: number, items: Iterable<Item>) {
   return taken
 }
 
-const fail = (message: string) => Result.fail(new ReplaceError({ message }))
+const fail = (reason: ToolFailureReason, message: string) => Result.fail(new ToolCallError({ reason, message }))
 
 function isDisproportionateMatch(match: string, oldString: string) {
   const lines = countLines(oldString)

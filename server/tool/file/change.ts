@@ -2,14 +2,15 @@
 
 import { Result } from "effect"
 import type { Lines } from "#server/history/known-files.ts"
+import type { ToolCallError } from "#server/tool/call-error.ts"
 import { fileDiff } from "#server/tool/file/diff.ts"
-import type { TextFile, TextFileError } from "#server/tool/file/text.ts"
+import type { TextFile } from "#server/tool/file/text.ts"
 
 /** A file that is not text. It can be moved and deleted, but not edited. */
 interface BinaryFile {
   readonly bytes: Uint8Array
   /** Why it can't be edited as text. */
-  readonly error: TextFileError
+  readonly error: ToolCallError
 }
 
 export type FileContent = TextFile | BinaryFile
@@ -31,7 +32,7 @@ export interface FileChange {
 
 export const isText = (file: FileContent | undefined): file is TextFile => file !== undefined && "text" in file
 
-export const asText = (file: FileContent): Result.Result<TextFile, TextFileError> =>
+export const asText = (file: FileContent): Result.Result<TextFile, ToolCallError> =>
   isText(file) ? Result.succeed(file) : Result.fail(file.error)
 
 export const diffOf = ({ path, before, after }: FileChange) => fileDiff(path, textOf(before), textOf(after))

@@ -12,11 +12,12 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import type { ToolCallError } from "#server/tool/call-error.ts"
 import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
 import { askToEdit, askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
-import { decode, encode, type TextFileError } from "#server/tool/file/text.ts"
+import { decode, encode } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
 import { noteOnCard } from "#server/tool/running-commands.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -36,7 +37,7 @@ export class FileMutation extends Context.Service<
       context: ToolContext,
       paths: readonly string[],
       plan: Plan<E>
-    ) => Effect.Effect<ChangeResult, E | PermissionError | TextFileError | PlatformError.PlatformError>
+    ) => Effect.Effect<ChangeResult, E | PermissionError | ToolCallError | PlatformError.PlatformError>
   }
 >()("@kestrune/FileMutation") {
   static readonly layer = Layer.effect(FileMutation, Effect.gen(make))

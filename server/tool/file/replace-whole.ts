@@ -1,14 +1,17 @@
 // Replaces the whole content of a file.
 
 import { Result, Schema } from "effect"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { describeLines } from "#server/history/known-files.ts"
+import type { ToolCallError } from "#server/tool/call-error.ts"
 import { asText } from "#server/tool/file/change.ts"
-import { newFile, splitBom, type TextFileError, withPlainLineEnds } from "#server/tool/file/text.ts"
+import { newFile, splitBom, withPlainLineEnds } from "#server/tool/file/text.ts"
 import type { Plan, UnreadFiles } from "#server/tool/file/transaction.ts"
 
 export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
   path: Schema.String
 }) {
+  readonly reason: ToolFailureReason = "changed"
   override get message() {
     return `${this.path} was changed in the meantime: by the user, another program or a command of yours. Nothing was written. Read the whole file again, and keep what is new in it.`
   }
@@ -20,6 +23,7 @@ export class UnreadFileError extends Schema.TaggedError<UnreadFileError>()("Unre
   /** Such as "lines 2001 to 3000 are". */
   missing: Schema.String
 }) {
+  readonly reason: ToolFailureReason = "unread"
   override get message() {
     const size = this.count === 1 ? "1 line" : `${this.count} lines`
     return `${this.path} has ${size}, and ${this.missing} not in this conversation. Nothing was written. Read what is missing and keep what is to stay, change only a part of the file, or choose another name.`
@@ -37,7 +41,7 @@ export function assertKnown(path: string, changed: ReadonlySet<string>, unread: 
 
 /** Keeps the encoding, byte-order mark and line endings of the old text. */
 export const replaceWhole =
-  (path: string, content: string): Plan<FileChangedError | UnreadFileError | TextFileError> =>
+  (path: string, content: string): Plan<FileChangedError | UnreadFileError | ToolCallError> =>
   (found, changed, unread) =>
     Result.gen(function* () {
       const { bom, text } = splitBom(content)

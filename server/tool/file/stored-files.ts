@@ -3,8 +3,9 @@
 import { Effect } from "effect"
 import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { type FileChange, type FileContent, isText } from "#server/tool/file/change.ts"
-import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
+import { decode, encode } from "#server/tool/file/text.ts"
 
 interface StoredFile {
   readonly bytes: Uint8Array
@@ -25,7 +26,8 @@ const readStored = Effect.fnUntraced(
   function* (path: string) {
     const fs = yield* FSUtil
     const { type, mode } = yield* fs.stat(path)
-    if (type !== "File") return yield* new TextFileError({ message: `${path} is a folder or a device, not a file.` })
+    if (type !== "File")
+      return yield* new ToolCallError({ reason: "notFound", message: `${path} is a folder or a device, not a file.` })
     return { bytes: yield* fs.readFile(path), mode: mode & 0o777 }
   },
   Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
@@ -47,7 +49,7 @@ export const decodeFiles = Effect.fnUntraced(function* (stored: StoredFiles) {
 
 /** Adds the path to the message, because a patch may change several files. */
 const withPathInError = (path: string) =>
-  Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
+  Effect.mapError(({ reason, message }: ToolCallError) => new ToolCallError({ reason, message: `${path}: ${message}` }))
 
 export const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0

@@ -1,9 +1,10 @@
 // Decodes text files for editing and encodes them again with the same encoding, byte-order mark and line endings.
 
-import { Effect, Schema } from "effect"
+import { Effect } from "effect"
 import { type Encoding, guess } from "#common/encoding/encoding.ts"
 import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { encodeOldText } from "#server/runtime/file/old-encoding.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 
 /** Everything besides the text that is needed to write a file back the same way. */
 export interface TextFormat {
@@ -21,23 +22,22 @@ export interface TextFile {
   readonly format: TextFormat
 }
 
-/** A text that cannot be read, or written back, without damage. */
-export class TextFileError extends Schema.TaggedError<TextFileError>()("TextFileError", { message: Schema.String }) {}
-
 /** The format of new files. */
 export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: "\n" }
 
 /** Fails if `encode` could not restore the same bytes. */
-export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> {
+export function decode(bytes: Uint8Array): Effect.Effect<TextFile, ToolCallError> {
   const { encoding, isDoubtful = false } = guess(bytes)
   const whole = toText(bytes, encoding)
   if (whole.includes("\0")) {
-    return new TextFileError({
+    return new ToolCallError({
+      reason: "binary",
       message: "This is no text file. Changing it as text would damage it: run a program that understands its format."
     })
   }
   if (!toBytes(whole, encoding).equals(bytes)) {
-    return new TextFileError({
+    return new ToolCallError({
+      reason: "encoding",
       message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
     })
   }
@@ -55,11 +55,12 @@ export function decode(bytes: Uint8Array): Effect.Effect<TextFile, TextFileError
 }
 
 /** Fails if the encoding lacks a character. A byte-order mark in the text is kept even if the format has none. */
-export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> {
+export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Array, ToolCallError> {
   const { encoding, characters } = format
   const uncertainCharacter = characters && [...new Set(text)].find((one) => one > "\x7F" && !characters.has(one))
   if (uncertainCharacter !== undefined) {
-    return new TextFileError({
+    return new ToolCallError({
+      reason: "encoding",
       message: `Nobody can tell for certain in which encoding the file is, so that ${JSON.stringify(uncertainCharacter)} could become unreadable in it. Nothing was written. Ask the user for the encoding, and convert the file to UTF-8 with a command first.`
     })
   }
@@ -71,7 +72,8 @@ export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Arr
   const missingCharacter = [...new Set(whole)].find(
     (character) => toText(toBytes(character, encoding), encoding) !== character
   )
-  return new TextFileError({
+  return new ToolCallError({
+    reason: "encoding",
     message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missingCharacter)}. Nothing was written. Use another character, or ask the user whether to convert the file to UTF-8 with a command first.`
   })
 }

@@ -6,6 +6,7 @@ import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import { type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { isUnopenable } from "#server/tool/file/kind.ts"
@@ -18,7 +19,6 @@ import {
   type StoredFiles,
   writeFiles
 } from "#server/tool/file/stored-files.ts"
-import { TextFileError } from "#server/tool/file/text.ts"
 import { idOfContent, versionOfContent } from "#server/tool/file/version.ts"
 import { betweenCommands, type CommandNote, waitForCommands } from "#server/tool/running-commands.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -36,7 +36,7 @@ export type Plan<E> = (
   unread: UnreadFiles
 ) => Result.Result<readonly FileChange[], E>
 
-type Failure<E> = E | TextFileError | PlatformError.PlatformError
+type Failure<E> = E | ToolCallError | PlatformError.PlatformError
 
 interface Transaction<E, Denied, R> {
   readonly call: FileCall
@@ -73,7 +73,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
   // If two paths are the same file, the second change would overwrite the first.
   const duplicate = paths.find((_, at) => places.indexOf(places[at]!) < at)
   if (duplicate !== undefined) {
-    return yield* new TextFileError({
+    return yield* new ToolCallError({
+      reason: "invalid",
       message: `${duplicate} is another name of a file that is changed too. Use one name. Nothing was written.`
     })
   }
@@ -130,7 +131,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     ({ path, after }) => !shownFiles.has(path) && isText(after) && isUnopenable(path, after.text)
   )
   if (misnamed !== undefined) {
-    return yield* new TextFileError({
+    return yield* new ToolCallError({
+      reason: "binary",
       message: `No program could open ${misnamed.path}: files of this type are not written as text. Write a text file, such as one in Markdown, and convert it with a command. Nothing was written.`
     })
   }
@@ -145,7 +147,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
     const present = yield* placesOf(paths)
     const movedPath = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
     if (movedPath !== undefined) {
-      return yield* new TextFileError({
+      return yield* new ToolCallError({
+        reason: "changed",
         message: `${movedPath} was moved or renamed meanwhile. Nothing was written.`
       })
     }
@@ -174,7 +177,8 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
         const busyPath = yield* writeFiles(latestPlan.changes, latestPlan.stored, onChanged)
         if (busyPath === undefined) break
         if (attempt === maxAttempts) {
-          return yield* new TextFileError({
+          return yield* new ToolCallError({
+            reason: "inUse",
             message: `Another program keeps changing ${busyPath}. Nothing was written. Try again later.`
           })
         }

@@ -2,8 +2,9 @@
 
 import { Effect, Schema } from "effect"
 import type { AgentToolName } from "#common/agent-tools.ts"
-import { McpError } from "#server/mcp/error.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { MCP } from "#server/mcp/mcp.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -45,7 +46,7 @@ const listTool = ({ id, list, title, description }: Listing) =>
         const servers = yield* resourceServers(mcp)
         if (server !== undefined && !servers.includes(server)) {
           const others = servers.length === 0 ? "" : `. Available resource servers: ${servers.join(", ")}`
-          return yield* refusal(server, `does not support resources${others}`)
+          return yield* refusal("invalid", server, `does not support resources${others}`)
         }
         const named = server === undefined ? {} : { server }
         const patterns = (server === undefined ? servers : [server]).map((name) => `mcp:${name}:*`)
@@ -85,8 +86,9 @@ const ReadResourceTool = define(
     parameters: ReadParameters,
     execute: Effect.fnUntraced(function* ({ server, uri }: typeof ReadParameters.Type, context: ToolContext) {
       const client = (yield* mcp.clients()).get(server)
-      if (client === undefined) return yield* refusal(server, "is not connected")
-      if (!client.getServerCapabilities()?.resources) return yield* refusal(server, "does not support resources")
+      if (client === undefined) return yield* refusal("notConnected", server, "is not connected")
+      if (!client.getServerCapabilities()?.resources)
+        return yield* refusal("invalid", server, "does not support resources")
       yield* context.ask({
         permission: "read",
         metadata: { server, uri },
@@ -95,7 +97,8 @@ const ReadResourceTool = define(
       })
 
       const result = yield* mcp.readResource(server, uri)
-      if (result === undefined) return yield* new McpError({ message: `Failed to read MCP resource: ${server}/${uri}` })
+      if (result === undefined)
+        return yield* new ToolCallError({ reason: "request", message: `Failed to read MCP resource: ${server}/${uri}` })
       const { contents, attachments, text } = formatMcpResourceContent(server, uri, result)
       const metadata = { server, uri, contents, attachments: attachments.length }
       return { title: `MCP resource: ${uri}`, metadata, output: text, attachments }
@@ -112,7 +115,8 @@ export const resourceServers = (mcp: MCP["Service"]) =>
       .toSorted((a, b) => a.localeCompare(b))
   )
 
-const refusal = (server: string, why: string) => new McpError({ message: `MCP server "${server}" ${why}` })
+const refusal = (reason: ToolFailureReason, server: string, why: string) =>
+  new ToolCallError({ reason, message: `MCP server "${server}" ${why}` })
 
 const sortKey = ({ client, name, uri, uriTemplate }: ListedResource) => [client, name, uri ?? uriTemplate].join("\0")
 

@@ -1,9 +1,10 @@
 // Applies the chunks of a patch to a text.
 
 import { Array as Arr, Result } from "effect"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"
 import { plainForm } from "#server/tool/edit/marks.ts"
-import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
+import type { PatchChunk, PatchLine } from "#server/tool/patch/parser.ts"
 
 /** Where a chunk that only adds lines inserts them if the last line of the file is empty. */
 export type AdditionPlace = "before-blank-end" | "end"
@@ -63,7 +64,7 @@ const computeReplacements = (
     return replacements.toSorted((one, other) => one.start - other.start)
   })
 
-const fail = (message: string) => Result.fail(new PatchError({ message }))
+const fail = (message: string) => Result.fail(new ToolCallError({ reason: "noMatch", message }))
 
 /** Retries without an empty last line, because models write one for the end of the file. */
 function findReplacement(

@@ -1,6 +1,8 @@
 // Computes what a patch changes in the files that it names.
 
 import { Result } from "effect"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
 import { describeNewerText } from "#server/tool/file/newer-lines.ts"
@@ -8,7 +10,7 @@ import { assertKnown } from "#server/tool/file/replace-whole.ts"
 import { newFile } from "#server/tool/file/text.ts"
 import type { UnreadFiles } from "#server/tool/file/transaction.ts"
 import { type AdditionPlace, deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
-import { PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
+import type { PatchHunk } from "#server/tool/patch/parser.ts"
 
 export const pathsOf = (hunk: PatchHunk) =>
   hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
@@ -36,7 +38,8 @@ export const applyHunks = (
       const { path } = hunk
       const file = files.get(path)
       if (hunk.type === "add") {
-        if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
+        if (file !== undefined)
+          return yield* fail("exists", `Cannot add ${path}: the file exists already. Update it instead.`)
         const originalFile = found.get(path)
         // Deleting a file and adding it again is how a patch rewrites it.
         if (originalFile !== undefined && ![...origins.values()].includes(path))
@@ -44,7 +47,7 @@ export const applyHunks = (
         files.set(path, { text: hunk.contents, format: isText(originalFile) ? originalFile.format : newFile })
         continue
       }
-      if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
+      if (file === undefined) return yield* fail("notFound", `Cannot ${hunk.type} ${path}: there is no such file.`)
       if (hunk.type === "delete") {
         if (changed.has(path)) yield* assertKnown(path, changed, unread)
         files.delete(path)
@@ -57,13 +60,15 @@ export const applyHunks = (
           : yield* changeText(yield* asText(file), (text) =>
               deriveNewContentsFromChunks(path, hunk.chunks, text, additions).pipe(
                 Result.mapError(
-                  ({ message }) => new PatchError({ message: message + describeNewerText(path, changed) })
+                  ({ reason, message }) =>
+                    new ToolCallError({ reason, message: message + describeNewerText(path, changed) })
                 )
               )
             )
       const target = hunk.move_path ?? path
       if (target !== path) {
-        if (files.has(target)) return yield* fail(`Cannot move ${path} to ${target}: that file exists already.`)
+        if (files.has(target))
+          return yield* fail("exists", `Cannot move ${path} to ${target}: that file exists already.`)
         files.delete(path)
         origins.set(target, origins.get(path) ?? path)
         origins.delete(path)
@@ -73,7 +78,7 @@ export const applyHunks = (
     return paths.flatMap((path) => toChange(found, files, origins, path))
   })
 
-const fail = (message: string) => Result.fail(new PatchError({ message }))
+const fail = (reason: ToolFailureReason, message: string) => Result.fail(new ToolCallError({ reason, message }))
 
 function toChange(
   found: Files,

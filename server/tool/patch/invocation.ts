@@ -1,11 +1,12 @@
 // Recognises a shell command that applies a patch.
 
 import { Result } from "effect"
-import { parsePatch, type PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
+import type { ToolCallError } from "#server/tool/call-error.ts"
+import { parsePatch, type PatchHunk } from "#server/tool/patch/parser.ts"
 
 type PatchInvocation =
   | { readonly type: "Body"; readonly args: { readonly patch: string; readonly hunks: readonly PatchHunk[] } }
-  | { readonly type: "PatchParseError"; readonly error: PatchError }
+  | { readonly type: "PatchParseError"; readonly error: ToolCallError }
   | { readonly type: "NotApplyPatch" }
 
 const APPLY_PATCH_COMMANDS = ["apply_patch", "applypatch"]

@@ -1,8 +1,7 @@
 // Parses the patch format: sections for files to add, delete and update, between a begin and an end marker.
 
-import { Result, Schema } from "effect"
-
-export class PatchError extends Schema.TaggedError<PatchError>()("PatchError", { message: Schema.String }) {}
+import { Result } from "effect"
+import { ToolCallError } from "#server/tool/call-error.ts"
 
 export interface PatchLine {
   readonly mark: " " | "-" | "+"
@@ -32,7 +31,7 @@ interface Patch {
   readonly skipped: readonly string[]
 }
 
-export const parsePatch = (patch: string): Result.Result<Patch, PatchError> =>
+export const parsePatch = (patch: string): Result.Result<Patch, ToolCallError> =>
   Result.gen(function* () {
     const lines = stripHeredoc(patch.trim()).split(/\r?\n/)
     const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch")
@@ -48,7 +47,7 @@ export const parsePatch = (patch: string): Result.Result<Patch, PatchError> =>
 
 type Skip = (line: string) => void
 
-const fail = (message: string) => Result.fail(new PatchError({ message }))
+const fail = (message: string) => Result.fail(new ToolCallError({ reason: "invalid", message }))
 
 interface Section {
   readonly type: PatchHunk["type"]
@@ -87,7 +86,7 @@ const sectionTypes: Readonly<Record<string, PatchHunk["type"]>> = {
   "Update File": "update"
 }
 
-function toHunk({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, PatchError> {
+function toHunk({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, ToolCallError> {
   switch (type) {
     case "add": {
       const added = parseMarkedLines(lines, "+", skip).map(({ text }) => text)

@@ -1,5 +1,6 @@
 import { Effect, Schema } from "effect"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
@@ -7,7 +8,7 @@ import { FileMutation } from "#server/tool/file/mutation.ts"
 import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
 import { refuseHidden } from "#server/tool/file/rules.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
-import { parsePatch, PatchError } from "#server/tool/patch/parser.ts"
+import { parsePatch } from "#server/tool/patch/parser.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export const description = `Adds, changes, moves and deletes files. Either the whole patch is applied or nothing of it.
@@ -47,7 +48,8 @@ export const ApplyPatchTool = define(
         const instance = yield* currentInstance
         const patch = yield* Effect.fromResult(parsePatch(patchText))
         const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => absolutePath(instance.directory, path)))
-        if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
+        if (hunks.length === 0)
+          return yield* new ToolCallError({ reason: "invalid", message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         const paths = [...new Set(hunks.flatMap(pathsOf))]
         const { changes, diagnostics, errors } = yield* files.change(context, paths, (found, changed, unread) =>

@@ -3,6 +3,7 @@
 import { Context, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
+import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -11,6 +12,7 @@ import { type Answers, makeOpenQuestions, type QuestionInput } from "#server/too
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
+  readonly reason: ToolFailureReason = "dismissed"
   override get message() {
     return "The user dismissed this question"
   }

@@ -13,6 +13,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
@@ -51,9 +52,6 @@ const parameters = Schema.Struct({
   )
 })
 
-/** The message is for the model. */
-class ReadError extends Schema.TaggedError<ReadError>()("ReadError", { message: Schema.String }) {}
-
 export const ReadTool = define(
   "read",
   Effect.gen(function* () {
@@ -91,7 +89,7 @@ export const ReadTool = define(
         .slice(0, 3)
         .map((name) => join(folder, name))
       const suggestions = similar.length === 0 ? "" : `\n\nDid you mean one of these?\n${similar.join("\n")}`
-      return yield* new ReadError({ message: `File not found: ${path}${suggestions}` })
+      return yield* new ToolCallError({ reason: "notFound", message: `File not found: ${path}${suggestions}` })
     })
 
     /** Opens the file in the language servers in the background, so that they are ready when it is changed. */
@@ -113,7 +111,8 @@ export const ReadTool = define(
     ) {
       if (size > maxMediaBytes) {
         const megabytes = Math.ceil(size / 1024 / 1024)
-        return yield* new ReadError({
+        return yield* new ToolCallError({
+          reason: "tooLarge",
           message: `${path} is too large to be shown: ${megabytes} MB, where 20 MB are possible.`
         })
       }
@@ -134,7 +133,8 @@ export const ReadTool = define(
       const offset = wanted || 1
       const window = yield* withFileSystem(requestedLines(file, sample, { offset: wanted, limit }, DEFAULT_READ_LIMIT))
       if (offset > Math.max(window.count, 1)) {
-        return yield* new ReadError({
+        return yield* new ToolCallError({
+          reason: "invalid",
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
         })
       }
@@ -200,7 +200,10 @@ export const ReadTool = define(
       context: ToolContext
     ) {
       if ((yield* fs.stat(path)).size > maxDocumentBytes)
-        return yield* new ReadError({ message: `The text of ${path} can't be read. The file is larger than 200 MB.` })
+        return yield* new ToolCallError({
+          reason: "tooLarge",
+          message: `The text of ${path} can't be read. The file is larger than 200 MB.`
+        })
       const textPath = yield* documents.textFile({ name: path, format }, yield* fs.readFile(path))
       const page = yield* readPage(path, textPath, yield* withFileSystem(readSample(textPath)), args)
       return yield* resultOf(path, title, { ...page, textPath }, context, { display: noDisplay, isTextOnly: true })
@@ -225,7 +228,8 @@ export const ReadTool = define(
 
         if (type === "Directory") return yield* readFolder(path, title, context)
         // Reading a pipe or a device may never end.
-        if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
+        if (type !== "File")
+          return yield* new ToolCallError({ reason: "notFound", message: `${path} is neither a file nor a folder.` })
         const sample = yield* readSample(path).pipe(withFileSystem)
         const kind = fileKind(path, sample)
         switch (kind.type) {
@@ -244,7 +248,7 @@ export const ReadTool = define(
           case "artifact":
             return resultWithoutText(title, handedToPreview, true)
           case "binary":
-            return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
+            return yield* new ToolCallError({ reason: "binary", message: `Cannot read binary file: ${path}` })
           case "text":
             return yield* readText(path, title, sample, args, context)
         }

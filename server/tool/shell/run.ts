@@ -1,10 +1,11 @@
 // Runs one command line, for the agent's shell tool and for the user's own commands.
 
 import { constants } from "node:os"
-import { Effect, Fiber, type PlatformError, Schema, Stream } from "effect"
+import { Effect, Fiber, type PlatformError, Stream } from "effect"
 import type { ChildProcess, ChildProcessSpawner } from "effect/process"
 import { rootCause } from "#server/runtime/error/text.ts"
 import { type AppProcess, sleepInSteps, stopProcess } from "#server/runtime/process/child-process.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
 
@@ -16,16 +17,12 @@ interface Watcher {
   readonly stopWhen: Effect.Effect<string>
 }
 
-class CommandNotStarted extends Schema.TaggedError<CommandNotStarted>()("CommandNotStarted", {
-  message: Schema.String
-}) {}
-
 /** Shortens the error, because the platform's message repeats the whole command, which may be very long. */
 function toStartError(error: PlatformError.PlatformError) {
   const { message } = rootCause(error)
   const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
   const reason = isTooLong ? "It is too long. Write long texts into a file with another tool" : message
-  return new CommandNotStarted({ message: `The command was not started: ${reason}` })
+  return new ToolCallError({ reason: "notStarted", message: `The command was not started: ${reason}` })
 }
 
 /** Returns the exit code, or the reason if the command was stopped. Interruption stops the command and its children. */

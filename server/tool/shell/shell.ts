@@ -15,6 +15,7 @@ import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.
 import { agentEnvironment, commandEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { noteChangedFiles, notingRun } from "#server/tool/changed-program.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
@@ -57,9 +58,6 @@ interface ShellRunInput {
   readonly timeoutMs: number
   readonly canWrite: boolean
 }
-
-/** The message is for the model. */
-class ShellError extends Schema.TaggedError<ShellError>()("ShellError", { message: Schema.String }) {}
 
 export const ShellTool = define(
   "bash",
@@ -108,7 +106,7 @@ export const ShellTool = define(
       const instance = yield* currentInstance
       const cwd = absolutePath(instance.directory, yield* Effect.promise(() => nativePath(shell, workdir)))
       if (!isOnOtherHost(instance.directory, cwd) && !(yield* fs.isDir(cwd)))
-        return yield* new ShellError({ message: `There is no folder ${cwd}` })
+        return yield* new ToolCallError({ reason: "noFolder", message: `There is no folder ${cwd}` })
       const { canRevert } = yield* ToolWatch
       const run = Effect.runPromiseWith(yield* Effect.context())
       const changes = {

@@ -16,6 +16,7 @@ import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 import {
@@ -49,9 +50,6 @@ const background = Schema.optionalKey(
 )
 type Task = Schema.Struct.Type<typeof baseFields & { readonly background: typeof background }>
 
-/** The message is for the model. */
-class TaskError extends Schema.TaggedError<TaskError>()("TaskError", { message: Schema.String }) {}
-
 export const TaskTool = define(
   "task",
   Effect.gen(function* () {
@@ -68,7 +66,8 @@ export const TaskTool = define(
       if (ops === undefined || user === undefined) return yield* Effect.die(new Error("a task outside of a turn"))
       const name = task.subagent_type
       const subagent = yield* agents.get(name)
-      if (subagent === undefined) return yield* new TaskError({ message: `Unknown agent type: ${name}` })
+      if (subagent === undefined)
+        return yield* new ToolCallError({ reason: "noAgent", message: `Unknown agent type: ${name}` })
       const isChosen = context.extra.chosenAgents?.includes(name) === true
       if (!isChosen) {
         const metadata = Struct.pick(task, ["description", "subagent_type"])
@@ -90,7 +89,10 @@ export const TaskTool = define(
       })
       const isNew = yield* jobs.start({ id: sessionID, background: task.background === true, metadata }, work)
       if (!isNew && !(yield* jobs.extend(sessionID, work))) {
-        return yield* new TaskError({ message: `The task ${sessionID} has just ended. Send the prompt again.` })
+        return yield* new ToolCallError({
+          reason: "subagent",
+          message: `The task ${sessionID} has just ended. Send the prompt again.`
+        })
       }
       const outcome = yield* Effect.raceFirst(jobs.waitForPromotion(sessionID), jobs.wait(sessionID)).pipe(
         Effect.onInterrupt(() => jobs.cancel(sessionID))
@@ -106,7 +108,7 @@ export const TaskTool = define(
       }
       // The user has stopped this session or the subagent's.
       if (outcome.status === "cancelled") return yield* Effect.interrupt
-      if (outcome.status === "error") return yield* new TaskError({ message: outcome.text })
+      if (outcome.status === "error") return yield* new ToolCallError({ reason: "subagent", message: outcome.text })
       return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: outcome.text }) }
     })
 
@@ -130,7 +132,7 @@ export const TaskTool = define(
       const child = (yield* sessions.children(parentID)).find(({ id }) => id === task.task_id)
       if (child === undefined) {
         const message = `This session has no task ${task.task_id}. Leave task_id out to start a new one.`
-        return yield* new TaskError({ message })
+        return yield* new ToolCallError({ reason: "invalid", message })
       }
       yield* sessions.setPermission({ sessionID: child.id, permission })
       return child.id
@@ -171,7 +173,7 @@ function readOnlyRules({ agent, rules }: ToolContext, subagentRules: PermissionR
 }
 
 const subagentFailed = (sessionID: string, reason: string) =>
-  new TaskError({ message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
+  new ToolCallError({ reason: "subagent", message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
 
 /**
  * Inherits the parent's denials, and its rules for folders outside the project. Also denies subtasks and the todo list,

@@ -1,8 +1,8 @@
 import { Effect, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
-import { TextFileError } from "#server/tool/file/text.ts"
 import { callOf, passErrorsToModel, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { LocationMutation } from "#server/tool/v2/file/location-mutation.ts"
 import { FileMutationV2 } from "#server/tool/v2/file/mutation.ts"
@@ -58,7 +58,7 @@ function* make() {
         const askPermission = assertEdit({ context, permission }, [target.resource], { directory })
         return yield* files.writeTextPreservingBom({ call: callOf(context), target, content, askPermission })
       }).pipe(
-        passErrorsToModel(FileChangedError, TextFileError, UnreadFileError),
+        passErrorsToModel(FileChangedError, ToolCallError, UnreadFileError),
         withFailureMessage(`Unable to write ${path}`)
       )
   })

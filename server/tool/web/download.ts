@@ -1,13 +1,11 @@
 // HTTP requests of the web tools, with limits on size and time.
 
-import { Effect, Schema, Stream } from "effect"
+import { Effect, Stream } from "effect"
 import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
-
-/** The message is for the model. */
-export class WebError extends Schema.TaggedError<WebError>()("WebError", { message: Schema.String }) {}
 
 /** Returns the response before its body is read. The connection is closed with the scope. */
 export const sendRequest = Effect.fnUntraced(function* (
@@ -21,7 +19,11 @@ export const sendRequest = Effect.fnUntraced(function* (
 
 /** Fails unless the status is a success. */
 export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, headers, body }: Response) {
-  if (!ok) return yield* new WebError({ message: `Request failed with status ${status} ${statusText}`.trim() })
+  if (!ok)
+    return yield* new ToolCallError({
+      reason: "request",
+      message: `Request failed with status ${status} ${statusText}`.trim()
+    })
   if (Number.parseInt(headers.get("content-length") ?? "", 10) > MAX_RESPONSE_SIZE) return yield* tooLarge()
   if (body === null) return Buffer.alloc(0)
 
@@ -40,11 +42,14 @@ export const withTimeout =
   <A, E, R>(exchange: Effect.Effect<A, E, R>) =>
     Effect.timeoutOrElse(Effect.scoped(exchange), {
       duration: ms,
-      orElse: () => new WebError({ message: "Request timed out" })
+      orElse: () => new ToolCallError({ reason: "timeout", message: "Request timed out" })
     })
 
-const tooLarge = () => new WebError({ message: "Response too large (exceeds 5MB limit)" })
+const tooLarge = () => new ToolCallError({ reason: "tooLarge", message: "Response too large (exceeds 5MB limit)" })
 
 /** Uses the innermost error, because the outer one only says that the request failed. */
 const networkError = (error: unknown) =>
-  new WebError({ message: `Request failed: ${errorMessage(error instanceof Error ? rootCause(error) : error)}` })
+  new ToolCallError({
+    reason: "network",
+    message: `Request failed: ${errorMessage(error instanceof Error ? rootCause(error) : error)}`
+  })

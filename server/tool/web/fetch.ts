@@ -7,10 +7,11 @@ import { isWebAddress } from "#common/web-address.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
-import { readBody, sendRequest, WebError, withTimeout } from "#server/tool/web/download.ts"
+import { readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
 import { fetchPublic, isInOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
@@ -60,7 +61,8 @@ export const WebFetchTool = define(
     parameters,
     execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
       const { url, format = "markdown", timeout = 0 } = args
-      if (!isWebAddress(url)) return yield* new WebError({ message: "URL must start with http:// or https://" })
+      if (!isWebAddress(url))
+        return yield* new ToolCallError({ reason: "invalid", message: "URL must start with http:// or https://" })
       const seconds = timeout > 0 ? Math.min(timeout, MAX_TIMEOUT) : DEFAULT_TIMEOUT
       const { accept } = formats[format]
       const { body, contentType } = yield* fetchAfterAsk(context, { ...args, format }, { accept, seconds })
@@ -75,7 +77,8 @@ export const WebFetchTool = define(
         return { ...titleAndMetadata, output, attachments: [file] }
       }
       if (kind.type === "binary" && !mediaType.startsWith("text/")) {
-        return yield* new WebError({
+        return yield* new ToolCallError({
+          reason: "binary",
           message: `${titleAndMetadata.title} is no text. Download it with a command to work with it.`
         })
       }
@@ -115,10 +118,16 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
     // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
     const next = URL.parse(Buffer.from(response.location, "latin1").toString(), address)?.href ?? ""
     if (!isWebAddress(next))
-      return yield* new WebError({ message: `Redirected to no web address: ${response.location}` })
+      return yield* new ToolCallError({
+        reason: "request",
+        message: `Redirected to no web address: ${response.location}`
+      })
     // Without this check, any redirecting site could be used to reach a denied address.
     if (evaluate("webfetch", next, rules).action === "deny") {
-      return yield* new WebError({ message: `Redirected to ${next}, which a rule of the user forbids.` })
+      return yield* new ToolCallError({
+        reason: "forbidden",
+        message: `Redirected to ${next}, which a rule of the user forbids.`
+      })
     }
     const wasInUsersNetwork = isInUsersNetwork
     isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(next))
@@ -126,7 +135,7 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
     if (!isKnown) yield* ask(yield* permissionRequestFor(next, isInUsersNetwork, args))
     address = next
   }
-  return yield* new WebError({ message: "Too many redirects" })
+  return yield* new ToolCallError({ reason: "request", message: "Too many redirects" })
 })
 
 /** Many sites redirect to their encrypted address, or to the one with or without "www.". */
@@ -140,7 +149,7 @@ const nameOfSite = ({ hostname }: URL) => hostname.replace(/^www\./, "")
 const permissionRequestFor = Effect.fnUntraced(function* (url: string, isInOwnNetwork: boolean, args: JsonRecord) {
   const { origin = "*", href = "" } = URL.parse(url) ?? {}
   // A rule for such a host would match others.
-  if (origin.includes("*")) return yield* new WebError({ message: `${url} is no web address` })
+  if (origin.includes("*")) return yield* new ToolCallError({ reason: "invalid", message: `${url} is no web address` })
   const metadata = { ...args, url, ...(isInOwnNetwork && { isInOwnNetwork }) }
   const pattern = url.startsWith(`${origin}/`) ? url : href
   return { permission: "webfetch", patterns: [pattern], always: [`${origin}/*`], metadata }

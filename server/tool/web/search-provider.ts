@@ -3,8 +3,9 @@
 import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
-import { readBody, sendRequest, WebError, withTimeout } from "#server/tool/web/download.ts"
+import { readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
 
 type WebSearchProvider = "exa" | "parallel"
 
@@ -98,7 +99,9 @@ export function addressOf(provider: WebSearchProvider) {
   const address = process.env[addressVariable] || defaultAddress
   return URL.canParse(address)
     ? Effect.succeed(address)
-    : Effect.fail(new WebError({ message: `${label}: ${addressVariable} has to hold a web address.` }))
+    : Effect.fail(
+        new ToolCallError({ reason: "notSetUp", message: `${label}: ${addressVariable} has to hold a web address.` })
+      )
 }
 
 /** Returns the service's text, or undefined if it found nothing. */
@@ -121,7 +124,10 @@ export const callProvider = Effect.fnUntraced(function* (
     Effect.flatMap(readBody),
     withTimeout(25_000),
     Effect.flatMap((body) => parseResponse(body.toString())),
-    Effect.mapError(({ message }) => new WebError({ message: `${label}: ${maskSecrets(message, { url, headers })}` }))
+    Effect.mapError(
+      ({ reason, message }) =>
+        new ToolCallError({ reason, message: `${label}: ${maskSecrets(message, { url, headers })}` })
+    )
   )
 })
 
@@ -136,9 +142,9 @@ const parseResponse = Effect.fn("McpWebSearch.parseResponse")(function* (body: s
   const decode = Schema.decodeOption(Schema.fromJsonString(Payload))
   const events = body.split("\n").flatMap((line) => (line.startsWith("data: ") ? [line.slice(6)] : []))
   for (const payload of [body, ...events].flatMap((text) => Option.toArray(decode(text)))) {
-    if ("error" in payload) return yield* new WebError(payload.error)
+    if ("error" in payload) return yield* new ToolCallError({ reason: "request", message: payload.error.message })
     const text = payload.result.content.flatMap(({ text }) => text || []).join("\n\n")
-    if (payload.result.isError) return yield* new WebError({ message: text })
+    if (payload.result.isError) return yield* new ToolCallError({ reason: "request", message: text })
     if (text !== "") return text
   }
   return undefined

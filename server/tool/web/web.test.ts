@@ -321,8 +321,8 @@ it.live.each([
       [result("found"), /^found$/],
       [`event: message\r\ndata: {\r\n\r\ndata: ${result("second")}\r\n`, /^second$/],
       ["{}", /^No search results found/],
-      [result("No credit left", { isError: true }), /WebError.*No credit left/],
-      [JSON.stringify({ error: { message: "Unknown key&1234" } }), /WebError.*Unknown \*\*\*$/]
+      [result("No credit left", { isError: true }), /ToolCallError.*No credit left/],
+      [JSON.stringify({ error: { message: "Unknown key&1234" } }), /ToolCallError.*Unknown \*\*\*$/]
     ] as const
     const seen: unknown[] = []
     const url = yield* serve(async (request, response) => {
@@ -333,7 +333,7 @@ it.live.each([
     const name = provider.toUpperCase()
     vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", provider)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "")
-    assert.match(yield* search, /WebError.*(mcp\.exa\.ai|search\.parallel\.ai) is another/)
+    assert.match(yield* search, /ToolCallError.*(mcp\.exa\.ai|search\.parallel\.ai) is another/)
     vi.stubEnv(`KESTRUNE_${name}_URL`, "exa")
     const unasked = outputOf(WebSearchTool, { query: "苍鹭" }, { ask: () => Effect.die("asked") })
     assert.include(yield* unasked, `KESTRUNE_${name}_URL has to hold a web address`)

@@ -3,6 +3,7 @@
 import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, optionalText } from "#common/json.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { citable, CITING } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
@@ -89,5 +90,5 @@ async function findListed({ client, options }: ToolScope, ids: readonly string[]
   if (found.rows.length === 0 && found.page > 1) found = await findOnPage(1)
   while (found.rows.length === 0 && !found.isLast) found = await findOnPage(found.page + 1)
   if (found.rows.length > 0) return found
-  throw new Error("这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
+  throw toolFailure("notFound", "这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
 }

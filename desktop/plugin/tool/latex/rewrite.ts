@@ -5,6 +5,7 @@ import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
 import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
+import { toolFailure } from "#common/tool-failure.ts"
 import { rememberProposal } from "#desktop/plugin/tool/latex/decisions.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
@@ -18,9 +19,9 @@ export async function proposeText(parameters: JsonRecord, scope: ToolScope) {
   const projectID = String(parameters["project_id"])
   const path = String(parameters["path"])
   const { version, content } = recordOf(await client.latexRead(projectID, path, options))
-  if (typeof content !== "string") throw new Error(`不是文本文件：${path}`)
+  if (typeof content !== "string") throw toolFailure("binary", `不是文本文件：${path}`)
   if (typeof version !== "number" || version !== parameters["expected_version"])
-    throw new Error(`${path} 已被修改，请重新读取后再试`)
+    throw toolFailure("changed", `${path} 已被修改，请重新读取后再试`)
   const operations = editsBetween({ path, expected_version: version }, content, String(parameters["content"]))
   if (operations.length === 0)
     return { ok: true, pending: false, path, message: "内容与原文相同，没有需要修改的地方。" }

@@ -71,7 +71,7 @@ it.live("doesn't overwrite a file whose content is not the expected one", () =>
     for (const name of ["picture.png", "pipe"]) {
       assert.strictEqual(
         yield* tagOf(writeTextPreservingBom({ call, target: at(name), content: "text" })),
-        "TextFileError"
+        "ToolCallError"
       )
     }
   }).pipe(files)

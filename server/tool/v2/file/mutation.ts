@@ -6,9 +6,9 @@ import { type FileCall, KnownFiles } from "#server/history/known-files.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import type { ToolCallError } from "#server/tool/call-error.ts"
 import type { FileChange } from "#server/tool/file/change.ts"
 import { type FileChangedError, replaceWhole, type UnreadFileError } from "#server/tool/file/replace-whole.ts"
-import type { TextFileError } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan, withFileLocks } from "#server/tool/file/transaction.ts"
 import type { WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
 
@@ -48,7 +48,7 @@ export class FileMutationV2 extends Context.Service<
       readonly target: WriteTarget
       readonly content: string
       readonly askPermission?: Effect.Effect<void, Denied>
-    }) => Mutation<"write", Denied | FileChangedError | UnreadFileError | TextFileError>
+    }) => Mutation<"write", Denied | FileChangedError | UnreadFileError | ToolCallError>
     readonly create: (input: Write) => Mutation<"write", TargetExistsError>
     readonly writeIfUnchanged: (
       input: Write & { readonly expected: Uint8Array }
@@ -60,7 +60,7 @@ export class FileMutationV2 extends Context.Service<
       readonly paths: readonly string[]
       readonly plan: Plan<E>
       readonly askPermission: (proposed: readonly FileChange[]) => Effect.Effect<void, Denied>
-    }) => Effect.Effect<readonly FileChange[], E | Denied | TextFileError | PlatformError.PlatformError>
+    }) => Effect.Effect<readonly FileChange[], E | Denied | ToolCallError | PlatformError.PlatformError>
   }
 >()("@kestrune/v2/FileMutation") {
   static readonly layer = Layer.effect(FileMutationV2, Effect.gen(make))

@@ -1,18 +1,12 @@
 // A strict parser for the patch format: a line that can't be interpreted makes the whole patch invalid.
 
 import { Result } from "effect"
-import {
-  endOfFile,
-  type PatchChunk,
-  PatchError,
-  type PatchHunk,
-  type PatchLine,
-  stripHeredoc
-} from "#server/tool/patch/parser.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
+import { endOfFile, type PatchChunk, type PatchHunk, type PatchLine, stripHeredoc } from "#server/tool/patch/parser.ts"
 
-type Parsed<A> = Result.Result<A, PatchError>
+type Parsed<A> = Result.Result<A, ToolCallError>
 
-const fail = (message: string) => Result.fail(new PatchError({ message }))
+const fail = (message: string) => Result.fail(new ToolCallError({ reason: "invalid", message }))
 
 export const parsePatchHunks = (patch: string): Parsed<readonly PatchHunk[]> =>
   Result.gen(function* () {

@@ -4,13 +4,12 @@ import { Effect, Schema } from "effect"
 import { VcsFileDiff } from "#common/vcs.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
 import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
 import { FileChangedError, UnreadFileError } from "#server/tool/file/replace-whole.ts"
-import { TextFileError } from "#server/tool/file/text.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
-import { PatchError } from "#server/tool/patch/parser.ts"
 import { description, parameters } from "#server/tool/patch/patch.ts"
 import { callOf, passErrorsToModel, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
@@ -53,7 +52,8 @@ function* make() {
     execute: ({ patchText }, context) =>
       Effect.gen(function* () {
         const hunks = yield* Effect.fromResult(parsePatchHunks(patchText))
-        if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
+        if (hunks.length === 0)
+          return yield* new ToolCallError({ reason: "invalid", message: "The patch names no file to change." })
         const targets = new Map<string, ResolvedTarget>()
         for (const hunk of hunks) {
           for (const path of pathsOf(hunk)) {
@@ -96,7 +96,7 @@ function* make() {
         return { files: changes.map(toPatchFile), note: describeNewerLines(changes) }
       }).pipe(
         passRefusalToModel,
-        passErrorsToModel(FileChangedError, PatchError, TextFileError, UnreadFileError),
+        passErrorsToModel(FileChangedError, ToolCallError, ToolCallError, UnreadFileError),
         withFailureMessage("Unable to apply the patch")
       )
   })

@@ -3,12 +3,12 @@
 import { Effect, Schema } from "effect"
 import { isWebAddress } from "#common/web-address.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { ToolCallError } from "#server/tool/call-error.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import { askWith, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { ToolsV2 } from "#server/tool/v2/registry.ts"
 import { ToolV2 } from "#server/tool/v2/tool.ts"
-import { WebError } from "#server/tool/web/download.ts"
 import { DEFAULT_TIMEOUT, fetchAfterAsk, formats, MAX_TIMEOUT } from "#server/tool/web/fetch.ts"
 import { decodePage } from "#server/tool/web/page.ts"
 
@@ -49,12 +49,13 @@ function* make() {
     execute: (args, context) =>
       Effect.gen(function* () {
         const { url, format = "markdown", timeout = DEFAULT_TIMEOUT } = args
-        if (!isWebAddress(url) || !URL.canParse(url)) return yield* new WebError({ message: "No web address" })
+        if (!isWebAddress(url) || !URL.canParse(url))
+          return yield* new ToolCallError({ reason: "invalid", message: "No web address" })
         const asker = { rules: yield* permission.rules(context), ask: askWith(context, permission) }
         const { accept } = formats[format]
         const { body, contentType } = yield* fetchAfterAsk(asker, { ...args, format }, { accept, seconds: timeout })
         const refusal = refusalOf(body, contentType)
-        if (refusal !== undefined) return yield* new WebError({ message: refusal })
+        if (refusal !== undefined) return yield* new ToolCallError({ reason: "forbidden", message: refusal })
         const text = decodePage(body, contentType)
         const isHtml = contentType.toLowerCase().includes("text/html")
         const output = isHtml ? yield* Effect.promise(() => formats[format].fromHtml(text)) : text

@@ -25,6 +25,7 @@ export async function useTools(
 type ToolEnd = Pick<ToolState, "status"> & {
   readonly output?: string
   readonly error?: string
+  readonly reason?: string
   readonly metadata?: Readonly<Record<string, unknown>>
 }
 

@@ -8,7 +8,7 @@ import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Project } from "#common/project.ts"
 import { Pty } from "#common/pty.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
-import { FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
+import { RevertProblem, FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
 import { Toast, TuiCommand } from "#common/tui.ts"
 import { ConnectionStatus } from "#common/workspace.ts"
 
@@ -65,7 +65,15 @@ export const Event = {
       delta: Schema.String
     })
   ),
-  SessionError: live("session.error", fields({ sessionID: Schema.optionalKey(SessionID), error: StoredError })),
+  /** `problems` are those of a revert that could not restore everything. */
+  SessionError: live(
+    "session.error",
+    fields({
+      sessionID: Schema.optionalKey(SessionID),
+      error: StoredError,
+      problems: Schema.optionalKey(Schema.Array(RevertProblem))
+    })
+  ),
   SessionDiff: live("session.diff", fields({ sessionID: SessionID, diff: Schema.Array(FileDiff) })),
   SessionStatus: live("session.status", fields({ sessionID: SessionID, status: SessionStatus })),
   SessionIdle: live("session.idle", fields({ sessionID: SessionID })),

@@ -63,6 +63,23 @@ export const SetBack = Schema.Struct({
 }).annotate({ identifier: "SetBack" })
 export type SetBack = typeof SetBack.Type
 
+/** What a revert could not do, or did in another way than expected. The pages write a sentence about it. */
+export const RevertProblem = Schema.Struct({
+  /** This and `reason` are keys of `REVERT_PHRASES`, or some that only later versions know. */
+  kind: Schema.String,
+  /** The first of the files. `detail` is the message of the system. */
+  files: Schema.Array(
+    Schema.Struct({
+      name: Schema.String,
+      reason: Schema.optionalKey(Schema.String),
+      detail: Schema.optionalKey(Schema.String)
+    })
+  ),
+  /** How many more there are. */
+  more: Schema.Natural
+})
+export type RevertProblem = typeof RevertProblem.Type
+
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
   partID: Schema.optionalKey(PartID),
@@ -79,7 +96,8 @@ export const SessionRevert = Schema.Struct({
   diff: Schema.optionalKey(Schema.String),
   /** The same changes by file, for clients of the second runtime. */
   diffs: Schema.optionalKey(Schema.Array(FileDiff)),
-  /** Shown to the user if some files could not be restored. */
+  /** Shown to the user if some files could not be restored. `warning` says the same in English. */
+  problems: Schema.optionalKey(Schema.Array(RevertProblem)),
   warning: Schema.optionalKey(Schema.String),
   /** The new files with the user's own versions of files that the revert has replaced. */
   copies: Schema.optionalKey(Schema.Array(Schema.String))

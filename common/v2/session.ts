@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { MessageID, SessionID } from "#common/identifier-schema.ts"
-import { FileDiff, SessionModel, TokenUsage } from "#common/session.ts"
+import { RevertProblem, FileDiff, SessionModel, TokenUsage } from "#common/session.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -24,7 +24,8 @@ export const RevertState = Schema.Struct({
   /** The patches of all files as one text. */
   diff: text,
   files: Schema.Array(Schema.Struct({ path: text, ...counts })),
-  /** Shown to the user if some files could not be restored. */
+  /** Shown to the user if some files could not be restored. `warning` says the same in English. */
+  problems: optional(Schema.Array(RevertProblem)),
   warning: optional(text)
 }).annotate({ identifier: "SessionV2.Revert" })
 export type RevertState = typeof RevertState.Type

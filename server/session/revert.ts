@@ -5,8 +5,8 @@ import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Part, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
-import { REVERT_PHRASES } from "#common/revert-warning.ts"
-import type { FileDiff, RevertInput, Session as SessionRecord } from "#common/session.ts"
+import { describeInEnglish, isCutOff, revertProblem } from "#common/revert-warning.ts"
+import type { FileDiff, RevertInput, RevertProblem, Session as SessionRecord } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
@@ -18,14 +18,13 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { changedThroughLinks } from "#server/session/linked-files.ts"
 import {
-  describeKeptPapers,
-  describeProblems,
   incompleteError,
-  isCutOff,
+  problemsOf,
   revertFiles,
   type RevertIncompleteError,
   setBackByUndo,
-  undoRevert
+  undoRevert,
+  warningOf
 } from "#server/session/reverted-files.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { SetBackFiles, withRevertLock } from "#server/session/set-back.ts"
@@ -121,21 +120,23 @@ function* make() {
       const place = { id: point.partID ?? info.id, time: info.time.created }
       const reverted = { ...place, folder: aside, files: outcome.setBack }
       const copies = yield* setBackFiles.replacePending({ sessionID, directory }, reverted)
-      const warnings = [
-        ...describeProblems(earlierOutcome),
-        ...describeProblems({ ...outcome, copies: [...outcome.copies, ...copies] }),
-        ...describeKeptPapers(changedPapers(revertedMessages)),
-        ...(revertedMessages.some(isUnrecorded) ? [REVERT_PHRASES.unrecorded] : [])
+      // Their editors can undo these changes.
+      const keptPapers = changedPapers(revertedMessages).map((name) => ({ name }))
+      const problems = [
+        ...problemsOf(earlierOutcome),
+        ...problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] }),
+        ...(keptPapers.length > 0 ? [revertProblem("papers", keptPapers)] : []),
+        ...(revertedMessages.some(isUnrecorded) ? [revertProblem("unrecorded")] : [])
       ]
       yield* save({
         ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
-        ...(warnings.length > 0 && { warning: warnings.join(" ") })
+        ...warningOf(problems)
       })
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
 
-      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, warnings)
-      yield* publishWarning(sessionID, warnings)
+      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, problems)
+      yield* publishWarning(sessionID, problems)
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
@@ -154,16 +155,16 @@ function* make() {
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if (outcome.kept.length > 0) return yield* incompleteError(outcome)
-      yield* publishWarning(sessionID, describeProblems(outcome))
+      yield* publishWarning(sessionID, problemsOf(outcome))
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
   )
 
-  const publishWarning = Effect.fnUntraced(function* (sessionID: string, warnings: readonly string[]) {
-    if (warnings.length === 0) return
-    const error = new NamedError.Unknown({ message: warnings.join(" ") }).toObject()
-    yield* events.publish(Event.SessionError, { sessionID, error })
+  const publishWarning = Effect.fnUntraced(function* (sessionID: string, problems: readonly RevertProblem[]) {
+    if (problems.length === 0) return
+    const error = new NamedError.Unknown({ message: describeInEnglish(problems) }).toObject()
+    yield* events.publish(Event.SessionError, { sessionID, error, problems })
   })
 
   const finish = Effect.fn("SessionRevert.finish")(function* (sessionID: string) {
@@ -171,7 +172,7 @@ function* make() {
     if (record === undefined || !isCutOff(record)) return
     const { messageID, partID } = record
     yield* revert({ sessionID, messageID, ...(partID !== undefined && { partID }) }).pipe(
-      Effect.catchTag("RevertIncompleteError", ({ message }) => publishWarning(sessionID, [message])),
+      Effect.catchTag("RevertIncompleteError", ({ problems }) => publishWarning(sessionID, problems)),
       // Another prompt has arrived at the same time, and finishes it.
       Effect.catchTag("SessionBusyError", () => Effect.void)
     )

@@ -3,17 +3,21 @@
 import { basename } from "node:path"
 import { Effect, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { REVERT_PHRASES } from "#common/revert-warning.ts"
-import type { SessionRevert as RevertRecord } from "#common/session.ts"
+import { describeInEnglish, revertProblem } from "#common/revert-warning.ts"
+import { RevertProblem, type SessionRevert as RevertRecord } from "#common/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted, noteReverted } from "#server/session/tool-changes.ts"
 
 /** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
-  message: Schema.String,
-  files: Schema.Array(Schema.String)
-}) {}
+  files: Schema.Array(Schema.String),
+  problems: Schema.Array(RevertProblem)
+}) {
+  override get message() {
+    return describeInEnglish(this.problems)
+  }
+}
 
 /** What the session's record of a revert says about files. */
 type Files = Omit<RevertRecord, "messageID" | "partID">
@@ -36,7 +40,7 @@ export const revertFiles = Effect.fnUntraced(function* (
   const remember = (undo: Patch) =>
     Effect.andThen(
       Effect.promise(() => excludeReverted(undo.files)),
-      save({ ...recordOf(undo), warning: REVERT_PHRASES.cutOff })
+      save({ ...recordOf(undo), ...warningOf([revertProblem("cutOff")]) })
     )
   const outcome = yield* snapshots
     .revert(patches, remember)
@@ -51,9 +55,6 @@ export const revertFiles = Effect.fnUntraced(function* (
     undo: outcome.undo && { ...recordOf(outcome.undo), copies: outcome.copies }
   }
 })
-
-/** Whether the server died while it reverted the files. */
-export const isCutOff = ({ warning = "" }: Files) => warning.includes(REVERT_PHRASES.cutOff)
 
 /** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
 export const undoRevert = Effect.fnUntraced(function* (
@@ -83,8 +84,8 @@ export const setBackByUndo = ({ aside: folder, setBack: files }: Outcome) => ({
   files
 })
 
-export const incompleteError = (outcome: Outcome, warnings = describeProblems(outcome)) =>
-  new RevertIncompleteError({ message: warnings.join(" "), files: outcome.kept.map(({ file }) => file) })
+export const incompleteError = (outcome: Outcome, problems = problemsOf(outcome)) =>
+  new RevertIncompleteError({ problems, files: outcome.kept.map(({ file }) => file) })
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
@@ -95,21 +96,16 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
   kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message }))
 })
 
-/** Returns a sentence for each kind of problem, or none if everything worked. */
-export function describeProblems({ kept, copies, merged }: Outcome) {
-  const files = kept.map(({ file, reason, detail }) => `${basename(file)} (${detail ?? REVERT_PHRASES[reason]})`)
-  const names = (paths: readonly string[]) => paths.map((file) => basename(file))
+/** The fields of the session's record that warn the user. */
+export const warningOf = (problems: readonly RevertProblem[]) =>
+  problems.length === 0 ? {} : { problems, warning: describeInEnglish(problems) }
+
+export function problemsOf({ kept, copies, merged }: Outcome): readonly RevertProblem[] {
+  const keptFiles = kept.map(({ file, ...why }) => ({ name: basename(file), ...why }))
+  const named = (paths: readonly string[]) => paths.map((path) => ({ name: basename(path) }))
   return [
-    ...listSentence(REVERT_PHRASES.kept, files),
-    ...listSentence(REVERT_PHRASES.merged, names(merged)),
-    ...listSentence(REVERT_PHRASES.copies, names(copies))
-  ]
-}
-
-/** Names LaTeX files that a revert can't restore. Their editors can undo the changes. */
-export const describeKeptPapers = (paths: readonly string[]) => listSentence(REVERT_PHRASES.papers, paths)
-
-function listSentence(start: string, items: readonly string[]) {
-  const more = items.length > 5 ? ` and ${items.length - 5} more` : ""
-  return items.length === 0 ? [] : [`${start}${items.slice(0, 5).join(", ")}${more}.`]
+    revertProblem("kept", keptFiles),
+    revertProblem("merged", named(merged)),
+    revertProblem("copies", named(copies))
+  ].filter(({ files }) => files.length > 0)
 }

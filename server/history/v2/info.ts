@@ -25,12 +25,13 @@ export function infoFromRow(row: SessionRow): SessionInfoV2 {
 }
 
 export function revertState(revert: Required<Session>["revert"]): RevertState {
-  const { messageID, snapshot, diff = "", diffs = [], warning } = revert
+  const { messageID, snapshot, diff = "", diffs = [], problems, warning } = revert
   return {
     messageID,
     ...(snapshot !== undefined && { snapshot }),
     diff,
     files: diffs.map(({ file: path, ...counts }) => ({ path, ...counts })),
+    ...(problems && { problems }),
     ...(warning !== undefined && { warning })
   }
 }

@@ -11,7 +11,7 @@ import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts
 import { stopSession, untilPromptsArrived } from "#renderer/prompt/send/send.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
 import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
-import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
+import { describeRevert, revertProblemsOf } from "#renderer/session/actions/revert/warning.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 
@@ -33,18 +33,19 @@ export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
   const previousRevert = snapshot(sessions.get(sessionID)?.revert)
   let releaseRevertPoint = () => {}
 
-  const showWarning = (reason: unknown) =>
+  const showWarning = (error: unknown, problems = revertProblemsOf(error)) =>
     showToast({
       variant: "error",
       title: t("session.revert.warning"),
-      description: translateRevertWarning(formatServerError(reason, t), t),
+      description: describeRevert({ ...(problems && { problems }), warning: formatServerError(error, t) }, t),
       persistent: true
     })
 
   async function request() {
     // When a revert ends, its record is removed. A warning then arrives only as an event.
     const stopListening = server.sdk.event.listen(({ details: { type, properties } }) => {
-      if (!messageID && type === "session.error" && properties.sessionID === sessionID) showWarning(properties.error)
+      if (!messageID && type === "session.error" && properties.sessionID === sessionID)
+        showWarning(properties.error, properties.problems)
     })
     try {
       await requestRevert(server, session, messageID).catch(async (error: unknown) => {
@@ -78,7 +79,9 @@ export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
     fail(error) {
       console.warn("The revert point did not move", error)
       const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
-      const description = isBusy ? t("session.revert.busy") : translateRevertWarning(describeSendFailure(error, t), t)
+      const problems = revertProblemsOf(error)
+      const reason = { ...(problems && { problems }), warning: describeSendFailure(error, t) }
+      const description = isBusy ? t("session.revert.busy") : describeRevert(reason, t)
       showFailure(t("common.requestFailed"), error, t, description)
     }
   })

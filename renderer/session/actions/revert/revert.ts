@@ -2,7 +2,7 @@
 
 import { batch, createMemo } from "solid-js"
 import type { Part } from "#common/message.ts"
-import { REVERT_PHRASES } from "#common/revert-warning.ts"
+import { isCutOff } from "#common/revert-warning.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -16,7 +16,7 @@ import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { commandOfMessage, extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { promptLine } from "#renderer/session/actions/prompt-line.ts"
 import { moveRevertPoint } from "#renderer/session/actions/revert/move.ts"
-import { translateRevertWarning } from "#renderer/session/actions/revert/warning.ts"
+import { describeRevert } from "#renderer/session/actions/revert/warning.ts"
 import type { RevertDock } from "#renderer/session/composer/region-controller.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
@@ -145,7 +145,7 @@ export function createRevertActions(input: {
   }
 
   /** Whether the app was killed while files were being restored. Reverting to the same point again completes that. */
-  const wasInterrupted = () => boundary() >= 0 && stagedRevert()?.warning?.includes(REVERT_PHRASES.cutOff) === true
+  const wasInterrupted = () => boundary() >= 0 && isCutOff(stagedRevert() ?? {})
   const hasTurns = () => boundary() > 0
   const canUndo = () => hasTurns() || wasInterrupted()
   const canRedo = () => stagedRevert() !== undefined && boundary() >= 0
@@ -195,8 +195,8 @@ export function createRevertActions(input: {
     },
     get warning() {
       // While files are being restored, the record already contains the warning for the case that the app is killed.
-      const warning = !runningMove() && stagedRevert()?.warning
-      return warning ? translateRevertWarning(warning, t) : undefined
+      const record = runningMove() ? undefined : stagedRevert()
+      return record && describeRevert(record, t)
     },
     onRestore: restore
   }

@@ -37,9 +37,9 @@ const texts = {
   "session.attachment.notFound": "{{path}} can’t be shown on this computer.",
   "session.attachment.refused": "Its address is neither a file nor a web page.",
   "session.revert.warning.cutOff":
-    "Taking back was cut off, and some files may not be restored. Take it back again, or restore it.",
+    "Taking back was cut off, and some files may not be restored. Take it back again, or restore it",
   "session.revert.warning.unrecorded":
-    "Some steps ran without a snapshot of the folder, so their changes to files remain.",
+    "Some steps ran without a snapshot of the folder, so their changes to files remain",
   "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
   "session.revert.warning.merged": "Edits that may be yours were kept in: ",
   "session.revert.warning.copies": "Edits that may be yours were saved as: ",
@@ -54,7 +54,7 @@ const texts = {
   "session.revert.warning.open": "a program may have this database open",
   "session.revert.warning.failed": "it can’t be written",
   "session.revert.warning.stop": ". ",
-  "session.revert.warning.more": " and {{count}} more.",
+  "session.revert.warning.more": " and {{count}} more",
   "command.message.previous": "Go to your previous message",
   "command.message.next": "Go to your next message"
 } as const

@@ -37,8 +37,8 @@ export default {
   "session.attachment.failed": "无法打开附件",
   "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",
   "session.attachment.refused": "它的地址既不是文件，也不是网页。",
-  "session.revert.warning.cutOff": "撤回没有做完，有些文件可能还没复原。请再撤回一次，或者恢复。",
-  "session.revert.warning.unrecorded": "有些步骤执行时没有留下快照，它们对文件的修改还在。",
+  "session.revert.warning.cutOff": "撤回没有做完，有些文件可能还没复原。请再撤回一次，或者恢复",
+  "session.revert.warning.unrecorded": "有些步骤执行时没有留下快照，它们对文件的修改还在",
   "session.revert.warning.kept": "这些文件无法复原，保持现状：",
   "session.revert.warning.merged": "可能是你写的内容，已保留在原文件里：",
   "session.revert.warning.copies": "可能是你写的内容，已另存为：",
@@ -52,7 +52,7 @@ export default {
   "session.revert.warning.open": "可能有程序正在使用这个数据库",
   "session.revert.warning.failed": "无法写入",
   "session.revert.warning.stop": "。",
-  "session.revert.warning.more": "，另有 {{count}} 个。",
+  "session.revert.warning.more": "，另有 {{count}} 个",
   "command.message.previous": "转到你的上一条消息",
   "command.message.next": "转到你的下一条消息"
 } satisfies Translation<typeof en>

@@ -37,8 +37,8 @@ export default {
   "session.attachment.failed": "無法開啟附件",
   "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",
   "session.attachment.refused": "它的位址既不是檔案，也不是網頁。",
-  "session.revert.warning.cutOff": "收回沒有完成，有些檔案可能還沒復原。請再收回一次，或是還原。",
-  "session.revert.warning.unrecorded": "有些步驟執行時沒有留下快照，它們對檔案的修改還在。",
+  "session.revert.warning.cutOff": "收回沒有完成，有些檔案可能還沒復原。請再收回一次，或是還原",
+  "session.revert.warning.unrecorded": "有些步驟執行時沒有留下快照，它們對檔案的修改還在",
   "session.revert.warning.kept": "這些檔案無法復原，維持現狀：",
   "session.revert.warning.merged": "可能是你寫的內容，已保留在原檔案裡：",
   "session.revert.warning.copies": "可能是你寫的內容，已另存為：",
@@ -52,7 +52,7 @@ export default {
   "session.revert.warning.open": "可能有程式正在使用這個資料庫",
   "session.revert.warning.failed": "無法寫入",
   "session.revert.warning.stop": "。",
-  "session.revert.warning.more": "，另有 {{count}} 個。",
+  "session.revert.warning.more": "，另有 {{count}} 個",
   "command.message.previous": "前往你的上一則訊息",
   "command.message.next": "前往你的下一則訊息"
 } satisfies Translation<typeof en>

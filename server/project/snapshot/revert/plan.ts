@@ -2,6 +2,7 @@
 
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
+import type { KeptReason } from "#common/revert-warning.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
@@ -18,7 +19,7 @@ export interface Kept {
    * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
    * were in none. "blocked": something else has its name. "open": a program may be using it. "failed": writing it failed.
    */
-  readonly reason: "lost" | "large" | "beyond" | "history" | "blocked" | "open" | "failed"
+  readonly reason: KeptReason
   readonly detail?: string
 }
 

@@ -40,7 +40,14 @@ function create<const Name extends string, const Fields extends Schema.Struct.Fi
   }
 }
 
-/** Any other error. `ref` is also in the server's log, so that a user's report can be found there. */
-class Unknown extends create("UnknownError", { message: Schema.String, ref: Schema.optionalKey(Schema.String) }) {}
+/**
+ * Any other error. `ref` is also in the server's log, so that a user's report can be found there. `isDiskFull` tells that
+ * the user only has to make room.
+ */
+class Unknown extends create("UnknownError", {
+  message: Schema.String,
+  ref: Schema.optionalKey(Schema.String),
+  isDiskFull: Schema.optionalKey(Schema.Boolean)
+}) {}
 
 export const NamedError = { create, hasName, Unknown }

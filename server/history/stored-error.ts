@@ -15,6 +15,7 @@ import { parseAPICallError, parseStreamError } from "#server/history/provider-fa
 import { redact } from "#server/history/redact.ts"
 import { HeaderTimeoutError, InitError, ResponseStreamError, SettingError } from "#server/provider/error.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 interface Context {
   readonly providerID: string
@@ -46,7 +47,10 @@ export function fromError(thrown: unknown, context: Context): StoredError {
   if (thrown instanceof ResponseStreamError) return temporaryError(message, { code: thrown.name })
   if (isToolkitError<APICallError>(thrown, "AI_APICallError")) return parseAPICallError(thrown).toObject()
 
-  if (thrown instanceof Error) return new NamedError.Unknown({ message }).toObject()
+  if (thrown instanceof Error) {
+    const isDiskFull = diskFullMessage(thrown) !== undefined
+    return new NamedError.Unknown({ message, ...(isDiskFull && { isDiskFull }) }).toObject()
+  }
   try {
     return (parseStreamError(thrown) ?? new NamedError.Unknown({ message: redact(JSON.stringify(thrown)) })).toObject()
   } catch {

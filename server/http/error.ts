@@ -16,9 +16,10 @@ import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 const text = Schema.String
 
-/** An invalid request. `kind` names the invalid part. */
+/** An invalid request. `kind` names the invalid part, and `folder` one that is missing. */
 export class BadRequest extends NamedError.create("BadRequest", {
   message: text,
+  folder: Schema.optionalKey(text),
   kind: Schema.optionalKey(Schema.Literals(["Params", "Headers", "Query", "Payload"]))
 }) {}
 
@@ -26,7 +27,7 @@ export class DiskFullError extends NamedError.create("DiskFullError", { message:
 
 export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>()(
   "InvalidRequestError",
-  { message: text, kind: Schema.optionalKey(text), field: Schema.optionalKey(text) },
+  { message: text, kind: Schema.optionalKey(text), field: Schema.optionalKey(text), folder: Schema.optionalKey(text) },
   { httpApiStatus: 400 }
 ) {}
 

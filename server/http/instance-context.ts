@@ -108,4 +108,4 @@ const runAfterResponse = (work: Effect.Effect<void>) =>
   Effect.addFinalizer(() => Effect.forkDetach(work, { startImmediately: true }))
 
 export const noSuchFolder = (directory: string) =>
-  Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
+  Effect.fail(new BadRequest({ folder: directory, message: `No such folder: ${directory}` }))

@@ -6,6 +6,7 @@ import { downloadBlob } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
+import { sessionNotFoundError } from "#renderer/sync/session/error.ts"
 
 /** The returned function never rejects. It shows the result as a toast. */
 export function useSessionExport() {
@@ -32,7 +33,7 @@ async function fetchSessionExport({ sessionID, client }: { sessionID: string; cl
     client.session.get({ sessionID }),
     client.session.messages({ sessionID })
   ])
-  if (!info.data) throw new Error(`Session not found: ${sessionID}`)
+  if (!info.data) throw sessionNotFoundError(sessionID)
   if (!messages.data) throw new Error(`Failed to load messages for session: ${sessionID}`)
   return { info: info.data, messages: messages.data }
 }

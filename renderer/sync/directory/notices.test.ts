@@ -23,7 +23,7 @@ test("a missing directory has one notice, which stays until it can be loaded aga
   const { value: notices } = await mountValue(() =>
     createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
   )
-  const body = { name: "BadRequest", data: { message: "No such folder: /论文" } }
+  const body = { name: "BadRequest", data: { message: "No such folder: /论文", folder: "/论文" } }
   const failure = new Error(body.data.message, { cause: { body } })
   notices.reportProvidersFailure(failure, async () => undefined)
   notices.reportSessionsFailure("/论文", failure)

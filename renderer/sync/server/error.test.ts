@@ -57,7 +57,7 @@ test.each<[unknown, string]>([
     "The assistant is still working. Try again when it has finished."
   ],
   [
-    { name: "NotFoundError", data: { message: "Session not found: ses_1" } },
+    { name: "NotFoundError", data: { message: "Session not found: ses_1", sessionID: "ses_1" } },
     "This conversation can’t be found. It may have been deleted."
   ],
   [new TypeError("Failed to fetch"), "The server can’t be reached"],

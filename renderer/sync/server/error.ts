@@ -1,5 +1,6 @@
 // Turns the error of a failed call into a message for the user.
 
+import { optionalText } from "#common/json.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { type ConfigIssue, formatConfigIssue } from "#renderer/sync/server/config-issue.ts"
 
@@ -45,6 +46,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.name === "DiskFullError") return t("error.chain.diskFull")
   if (body?.name === "SessionBusyError") return t("error.chain.busy")
   if (body?.name === "TrustChangedError") return t("error.chain.trustChanged")
+  if (isSessionGone(error)) return t("error.chain.sessionGone")
   // The message of the browser is in English, and doesn't help the user.
   if (isTimeout(error) || isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)
@@ -53,8 +55,15 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   const ref = member(body?.data ?? body, "ref")
   if (typeof ref === "string") return t("error.chain.unexpected", { ref })
   const message = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
-  if (typeof message !== "string" || !message) return fallback || t("error.chain.unknown")
-  return message.startsWith("Session not found: ") ? t("error.chain.sessionGone") : message
+  return typeof message === "string" && message ? message : fallback || t("error.chain.unknown")
+}
+
+/** The page has an error of its own for this, of the same name as one of the server. */
+function isSessionGone(error: unknown) {
+  const body = serverErrorBody(error) ?? error
+  const name = member(body, "name") ?? member(body, "_tag")
+  const isAbout = member(member(body, "data") ?? body, "sessionID") !== undefined
+  return isAbout && (name === "NotFoundError" || name === "SessionNotFoundError")
 }
 
 /** Returns the server's error record, from the cause of an Error, or as it is in results and events. */
@@ -66,7 +75,7 @@ export function serverErrorBody(error: unknown): ServerErrorBody | undefined {
 /** Returns the folder if a call has failed because its folder was moved or deleted. */
 export function missingFolder(error: unknown) {
   const body = serverErrorBody(error)
-  return /^No such folder: (.+)/.exec(String(member(body?.data, "message") ?? body?.message))?.[1]
+  return optionalText(member(body?.data ?? body, "folder"))
 }
 
 /** Returns whether a configuration file or folder has a mistake, which stops everything in its directory. */

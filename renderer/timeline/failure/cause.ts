@@ -35,7 +35,8 @@ const byName: Partial<Record<StoredError["name"], FailureCause>> = {
  * 404.
  */
 const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[]; pattern?: RegExp }[] = [
-  // Comes from the agent server itself. First, because the folder in the message could match any other pattern.
+  // Only for errors of the agent server that earlier versions have stored. First, because the folder in the message could
+  // match any other pattern.
   { cause: "disk", pattern: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
   {
     cause: "balance",
@@ -62,6 +63,7 @@ const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[
 
 export function causeOfError(error: StoredError): FailureCause {
   if (error.name === "APIError") return causeOfMessage(error.data.message, error.data.statusCode)
+  if (error.name === "UnknownError" && error.data.isDiskFull) return "disk"
   return byName[error.name] ?? causeOfMessage("message" in error.data ? error.data.message : "")
 }
 

@@ -9,7 +9,7 @@ import { isUnfinished, isWrittenElsewhere, markAborted, storeAborted } from "#se
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { messageFromRow, type MessageRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { NotFoundError, sessionNotFound } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -152,7 +152,7 @@ function* make() {
 
   const assertSession = Effect.fnUntraced(function* (sessionID: string) {
     const found = yield* db`SELECT 1 FROM session WHERE id = ${sessionID}`
-    if (found.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+    if (found.length === 0) return yield* sessionNotFound(sessionID)
   })
 
   /** Reads page by page from the newest message back, until `countNeeded` returns a number. */

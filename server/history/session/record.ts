@@ -6,7 +6,7 @@ import { Event } from "#common/event.ts"
 import type { Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Database, joinTransaction } from "#server/runtime/database/database.ts"
-import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { sessionNotFound } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
 /**
@@ -27,7 +27,7 @@ export const makeSessionRecords = Effect.gen(function* () {
   const get = Effect.fn("Session.get")(
     function* (sessionID: string) {
       const [row] = yield* db<SessionRow>`SELECT * FROM session WHERE id = ${sessionID}`
-      if (row === undefined) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+      if (row === undefined) return yield* sessionNotFound(sessionID)
       return fromRow(row)
     },
     Effect.catchTag("SqlError", Effect.die)

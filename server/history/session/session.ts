@@ -17,7 +17,7 @@ import { makeSessionRecords, timeOfUse } from "#server/history/session/record.ts
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { type NotFoundError, sessionNotFound } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishOptions } from "#server/runtime/event/event.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -155,7 +155,7 @@ function* make() {
         WITH RECURSIVE tree (id) AS (
           SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
         ) SELECT session.* FROM session JOIN tree USING (id)`
-      if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+      if (rows.length === 0) return yield* sessionNotFound(sessionID)
       const sessions = rows.map(fromRow)
       for (const info of sessions) {
         yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })

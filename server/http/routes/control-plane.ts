@@ -5,7 +5,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { NamedError } from "#common/named-error.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
-import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { sessionNotFound } from "#server/runtime/error/not-found.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import type { MoveSessionError } from "#server/session/v2/move.ts"
 
@@ -48,7 +48,7 @@ export const ControlPlaneHandlers = HttpApiBuilder.group(api.add(ControlPlaneGro
 function toHttpError(error: MoveSessionError) {
   switch (error._tag) {
     case "Session.NotFoundError":
-      return new NotFoundError({ message: `Session not found: ${error.sessionID}` })
+      return sessionNotFound(error.sessionID)
     case "MoveSession.DestinationProjectMismatchError":
       return new MoveSessionFailedError({ message: "Destination directory belongs to another project" })
     case "MoveSession.ApplyChangesError":

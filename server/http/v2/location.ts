@@ -71,7 +71,7 @@ const requestedFolder = Effect.gen(function* () {
   const found = yield* findFolder(directory)
   if (found !== undefined) return { directory: found, workspaceID }
   const message = `No such folder: ${directory}`
-  return yield* new InvalidRequestError({ message, kind: "Query", field: "location[directory]" })
+  return yield* new InvalidRequestError({ message, kind: "Query", field: "location[directory]", folder: directory })
 })
 
 /**

@@ -10,7 +10,7 @@ import { Session } from "#server/history/session/session.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { makeForward } from "#server/http/workspace/forward.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
-import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { NotFoundError, sessionNotFound } from "#server/runtime/error/not-found.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
@@ -99,7 +99,7 @@ export const requestedLocation = readPlace((name) => `location[${name}]`)
 /** Returns the session that the middleware has found, or fails if it doesn't exist. */
 export const routedSession = (sessionID: string) =>
   WorkspaceRouteContext.use(({ session }) =>
-    session ? Effect.succeed(session) : Effect.fail(new NotFoundError({ message: `Session not found: ${sessionID}` }))
+    session ? Effect.succeed(session) : Effect.fail(sessionNotFound(sessionID))
   )
 
 const invalidWorkspace = () =>

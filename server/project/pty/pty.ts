@@ -22,7 +22,11 @@ export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("Pt
   message: Schema.String
 }) {}
 
-class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError", { message: Schema.String }) {}
+class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError", {
+  message: Schema.String,
+  /** Set if the folder to start in is missing. */
+  folder: Schema.optionalKey(Schema.String)
+}) {}
 
 export class Pty extends Context.Service<
   Pty,
@@ -63,7 +67,7 @@ function* make() {
     const env = { ...terminalEnvironment(), ...input.env }
     // Otherwise, the child process would print these errors and exit after it was reported as running.
     if (!(yield* Effect.promise(() => isDirectory(cwd)))) {
-      return yield* new PtyStartError({ message: `No such folder: ${cwd}` })
+      return yield* new PtyStartError({ folder: cwd, message: `No such folder: ${cwd}` })
     }
     if (which(/[/\\]/.test(command) ? resolve(cwd, command) : command, env) === undefined) {
       return yield* new PtyStartError({ message: `No such program: ${command}` })

@@ -19,7 +19,7 @@ export const makeLateEnd = Effect.gen(function* () {
   const end = Effect.fnUntraced(function* ({ id, sessionID }: AssistantMessage, reason: string, endedAt: number) {
     const { info, parts } = yield* messages.get({ sessionID, messageID: id })
     if (info.role !== "assistant") return
-    const error = new NamedError.Unknown({ message: reason }).toObject()
+    const error = new NamedError.Unknown({ message: reason, isDiskFull: true }).toObject()
     yield* storeAborted(events, { info: { ...info, error }, parts }, endedAt, {})
   })
 

@@ -138,7 +138,9 @@ export const PtyHandlers = HttpApiBuilder.group(api.add(PtyGroup), "pty", (handl
     list: Effect.fn("PtyHttpApi.list")(() => Pty.use((ptys) => ptys.list())),
     create: Effect.fn("PtyHttpApi.create")(({ payload }) =>
       Pty.use((ptys) => ptys.create(payload ?? {})).pipe(
-        Effect.mapError(({ message, folder }) => new BadRequest({ message, kind: "Payload", ...(folder && { folder }) }))
+        Effect.mapError(
+          ({ message, folder }) => new BadRequest({ message, kind: "Payload", ...(folder && { folder }) })
+        )
       )
     ),
     get: Effect.fn("PtyHttpApi.get")(({ params }) => Pty.use((ptys) => ptys.get(params.ptyID))),

@@ -121,7 +121,9 @@ export const PtyHandlersV2 = HttpApiBuilder.group(api.add(PtyGroupV2), "server.p
     list: Effect.fn("PtyV2HttpApi.list")(() => withLocation(Pty.use((ptys) => ptys.list()))),
     create: Effect.fn("PtyV2HttpApi.create")(({ payload }) =>
       withLocation(Pty.use((ptys) => ptys.create(payload ?? {}))).pipe(
-        Effect.mapError(({ message, folder }) => new BadRequest({ message, kind: "Payload", ...(folder && { folder }) }))
+        Effect.mapError(
+          ({ message, folder }) => new BadRequest({ message, kind: "Payload", ...(folder && { folder }) })
+        )
       )
     ),
     get: Effect.fn("PtyV2HttpApi.get")(({ params }) => withLocation(Pty.use((ptys) => ptys.get(params.ptyID)))),

@@ -1,9 +1,11 @@
 import { Show } from "solid-js"
+import { researchStartURL } from "#common/product.ts"
 import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 export function BrowserToolbar() {
@@ -60,7 +62,7 @@ export const focusDownloadsButton = () => focusInToolbar("[aria-expanded]")
 export const focusAddressField = () => focusInToolbar("input")
 
 function AddressField() {
-  const { t } = useLanguage()
+  const { t, locale } = useLanguage()
   const { state, update, open, editAddress, restoreAddress } = useResearchPanel()
   let field!: HTMLInputElement
   /** Whether the keyboard went from the field to a web page. The field then stays the focused element of this page. */
@@ -85,6 +87,7 @@ function AddressField() {
         ref={field}
         type="search"
         name="research-query"
+        data-main-field={flag(state.address === researchStartURL(locale()))}
         autocomplete="off"
         spellcheck={false}
         leadingIcon={<Icon name="search" size="small" />}

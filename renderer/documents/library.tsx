@@ -23,6 +23,7 @@ export const LibrarySearch = (props: { label: string; value: string; onChange: (
     class="qv-library-search"
     appearance="large"
     role="searchbox"
+    data-main-field=""
     leadingIcon={<Icon name="search" />}
     aria-label={props.label}
     placeholder={props.label}

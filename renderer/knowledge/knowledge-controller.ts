@@ -73,13 +73,14 @@ export function createKnowledgePanel({ scope, defaultName, isLocal, mode }: Pane
     })
   }
 
+  const focusSearch = () => update((draft) => draft.searchFocus++)
   const addToScope = (id: string) => void scope.setCollections([...scope.collections(), id])
 
   function searchIn(id: string) {
     if (!scope.chosen(id)) addToScope(id)
     setMode("search")
-    update((draft) => draft.searchFocus++)
+    focusSearch()
   }
 
-  return { state, item, marketItem, open, openHit, openMarketItem, close, setMode, addToScope, searchIn }
+  return { state, item, marketItem, open, openHit, openMarketItem, close, setMode, addToScope, focusSearch, searchIn }
 }

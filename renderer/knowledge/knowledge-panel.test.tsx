@@ -29,11 +29,6 @@ async function search(query: string) {
 }
 
 describe("search", () => {
-  test("the panel that was opened for the keyboard focuses the search field", async () => {
-    await openKnowledge({ focusRequests: 1 })
-    await expect.element(field).toHaveFocus()
-  })
-
   test("only the latest search shows its hits, further pages repeat its query, and a failure keeps the hits", async () => {
     const { bridge } = await openKnowledge()
     bridge.find.mockResolvedValueOnce(findings([knowledgeHit({ title: "一" })], 1, 120))

@@ -4,7 +4,6 @@ import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from 
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
-import { findControls } from "#renderer/kit/keyboard-focus.ts"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
 import type { CitedWork } from "#renderer/knowledge/cited-work.ts"
@@ -32,8 +31,6 @@ export interface KnowledgePanelProps {
   active: boolean
   /** The source of an answer that the panel was opened for. */
   cited: CitedWork | undefined
-  /** Each increase moves the focus to the first control below the header: at first, the search field. */
-  focusRequests: number
   /** Opens the file picker. Undefined if papers can't be added from here. */
   choosePapers: DesktopAbilities["openAttachmentPickerDialog"] | undefined
   /** Opens the page with further knowledge bases. Undefined if there is none. */
@@ -84,9 +81,6 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   // Uses a memo, so that reloading the library doesn't open the work again.
   const cited = createMemo(() => (library() ? props.cited : undefined))
   createEffect(on(cited, (work) => work && panel.openHit(work.hit, work)))
-  let body!: HTMLDivElement
-  const focusRequests = createMemo(() => (library() ? props.focusRequests : 0))
-  createEffect(on(focusRequests, (requests) => requests && findControls(body)[0]?.focus()))
 
   return (
     <section data-component="knowledge-panel" aria-label={t("quorvel.knowledge.title")}>
@@ -95,6 +89,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           aria-label={t("quorvel.knowledge.title")}
           value={state.mode}
           onChange={(mode) => mode && panel.setMode(mode)}
+          onClick={() => state.mode === "search" && panel.focusSearch()}
         >
           <For each={KNOWLEDGE_MODES.filter((mode) => mode !== "market" || props.market)}>
             {(mode) => <SegmentedControlItem value={mode}>{t(MODE_TEXTS[mode])}</SegmentedControlItem>}
@@ -114,7 +109,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           </Show>
         }
       >
-        <div ref={body} data-slot="body">
+        <div data-slot="body">
           <div data-slot="mode" hidden={isHidden("search")}>
             <KnowledgeSearchView
               bridge={props.bridge}

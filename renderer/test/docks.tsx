@@ -37,6 +37,7 @@ export async function openDocks(
     const composer = createSessionPageComposer({
       actions,
       scroll,
+      element: () => undefined,
       ready: () => true,
       centered: () => true
     })

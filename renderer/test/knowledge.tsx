@@ -91,7 +91,7 @@ export function createKnowledgeBridge(library: Partial<KnowledgeLibrary> = {}) {
 }
 
 interface PanelOptions extends Partial<
-  Pick<KnowledgePanelProps, "market" | "isLocal" | "cited" | "focusRequests" | "choosePapers" | "onDiscover">
+  Pick<KnowledgePanelProps, "market" | "isLocal" | "cited" | "choosePapers" | "onDiscover">
 > {
   library?: Partial<KnowledgeLibrary>
   bridge?: ReturnType<typeof createKnowledgeBridge>
@@ -115,7 +115,6 @@ export async function openKnowledge({
         isLocal={options.isLocal ?? false}
         active={state.active}
         cited={cited()}
-        focusRequests={options.focusRequests ?? 0}
         choosePapers={options.choosePapers}
         onDiscover={options.onDiscover}
       />

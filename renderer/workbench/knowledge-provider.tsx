@@ -11,35 +11,22 @@ import { translateMessage } from "#renderer/platform/language/translate-message.
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 
-interface PanelRequests {
+interface OpenedSource {
   /** The source that was opened last. */
   cited: () => CitedWork | undefined
-  /** Each increase moves the focus into the panel. */
-  focusRequests: () => number
-  forgetRequests: () => void
+  forgetCited: () => void
 }
 
-const KnowledgeRequests = createContext<PanelRequests>()
+const OpenedSourceContext = createContext<OpenedSource>()
 
 export function KnowledgeProvider(props: ParentProps) {
   const { knowledge, openPanel } = useShell()
   const slots = useComposerSlots()
   const { t } = useLanguage()
   const [cited, setCited] = createSignal<CitedWork>()
-  const [focusRequests, setFocusRequests] = createSignal(0)
-  const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={openLibrary} />
+  const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
 
   listenTo("quorvel:tool-end", ({ module }) => module === "knowledge" && void knowledge.load())
-
-  function openLibrary() {
-    openPanel("knowledge")
-    setFocusRequests((count) => count + 1)
-  }
-
-  function forgetRequests() {
-    setCited(undefined)
-    setFocusRequests(0)
-  }
 
   function openSource(source: CitationSource) {
     const work = knowledge.available() ? toCitedWork(source) : undefined
@@ -50,17 +37,17 @@ export function KnowledgeProvider(props: ParentProps) {
   }
 
   return (
-    <KnowledgeRequests.Provider value={{ cited, focusRequests, forgetRequests }}>
+    <OpenedSourceContext.Provider value={{ cited, forgetCited: () => setCited(undefined) }}>
       <CitationOpener.Provider value={openSource}>
         <ComposerSlotsProvider value={{ ...slots, knowledgeControl }}>{props.children}</ComposerSlotsProvider>
       </CitationOpener.Provider>
-    </KnowledgeRequests.Provider>
+    </OpenedSourceContext.Provider>
   )
 }
 
-/** Why the conversation has opened the knowledge panel. */
-export function useKnowledgeRequests() {
-  const context = useContext(KnowledgeRequests)
+/** The source for which the conversation has opened the knowledge panel. */
+export function useCitedWork() {
+  const context = useContext(OpenedSourceContext)
   if (!context) throw new Error("A knowledge panel must stand in a KnowledgeProvider")
   return context
 }

@@ -46,7 +46,6 @@ export function createLineCommentAnnotationRenderer(
   const mount = (key: string) =>
     createRoot((dispose) => {
       const host = document.createElement("div")
-      host.toggleAttribute("data-prevent-autofocus")
       insert(host, renderComment(key))
       return { host, dispose }
     }, owner)

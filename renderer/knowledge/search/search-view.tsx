@@ -54,6 +54,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
           ref={field}
           appearance="large"
           type="search"
+          data-main-field=""
           enterkeyhint="search"
           maxLength={1000}
           leadingIcon={<Icon name="search" />}

@@ -29,6 +29,9 @@ const LEAVE_TRASH_SELECTOR = '[data-component="latex-sidebar"] header button'
 const HIDE_FILES_SELECTOR = '[data-component="latex-sidebar"] header > :last-child button'
 /** If the tab is lower than this, half of it would show only a strip of the PDF. */
 const HEIGHT_FOR_BOTH = 400
+const COMMANDS_SELECTOR = [".qv-latex-toolbar", '[data-component="latex-view-switch"]', '[data-slot="pane-empty"]']
+  .map((bar) => `${bar} button:not([aria-haspopup])`)
+  .join()
 const PANES = { source: "first", preview: "second", split: "split" } as const
 
 export function LatexCanvasContent(props: CanvasProps) {
@@ -83,6 +86,20 @@ export function LatexCanvasContent(props: CanvasProps) {
     else canvas.editor()?.focus()
   }
 
+  let focusedBefore: Element | null = null
+
+  function keepFocus(event: MouseEvent) {
+    if (!isCommand(event.target)) return
+    event.preventDefault()
+    focusedBefore = document.activeElement
+  }
+
+  /** After a click on a command, the user writes on. Some commands move the focus themselves. */
+  function returnToText({ target }: MouseEvent) {
+    if (isCommand(target) && document.activeElement === focusedBefore) focusPane()
+    focusedBefore = null
+  }
+
   /** Moves the focus to the PDF, because the button for this disappears. */
   function showPreview() {
     setState({ mode: size().height < HEIGHT_FOR_BOTH ? "preview" : "split" })
@@ -101,6 +118,8 @@ export function LatexCanvasContent(props: CanvasProps) {
         observe(root)
       }}
       data-component="latex-canvas"
+      onMouseDown={keepFocus}
+      onClick={returnToText}
     >
       <LatexToolbar
         controller={controller}
@@ -199,3 +218,6 @@ export function LatexCanvasContent(props: CanvasProps) {
     </div>
   )
 }
+
+const isCommand = (target: EventTarget | null) =>
+  target instanceof Element && target.closest(COMMANDS_SELECTOR) !== null

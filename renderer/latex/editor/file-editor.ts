@@ -138,7 +138,7 @@ function createSettings(props: LatexEditorProps) {
   return createMemo((): Extension => [
     // `readOnly` instead of `editable: false`: the editor keeps the focus during a short lock.
     EditorState.readOnly.of(disabled()),
-    EditorView.contentAttributes.of({ "aria-label": label() }),
+    EditorView.contentAttributes.of({ "aria-label": label(), "data-main-field": "" }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
     isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : []

@@ -21,6 +21,8 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
 interface PageComposerInput {
+  /** The timeline with the composer. */
+  element: Accessor<HTMLElement | undefined>
   actions: SessionPageActions
   /** Whether the timeline has loaded. */
   ready: Accessor<boolean>
@@ -104,8 +106,9 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     return <SessionComposerRegion controller={controller} promptInput={<Editor />} />
   }
 
-  const handleKeyDown = createTypeToFocus({
+  const { recordPlace, handleKeyDown } = createTypeToFocus({
     isDialogOpen: () => Boolean(dialog.active),
+    conversation: page.element,
     editor: () => activeEditor()?.element,
     focusEditor: focusPrompt,
     scroller: scroll.element,
@@ -115,7 +118,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   // An input method needs a focused field: the first letter of a Chinese word would otherwise stay Latin.
   const handleClick = (event: MouseEvent) => void (isIdleClick(event, scroll.element()) && focusPrompt())
 
-  return { createRegion, handleKeyDown, handleClick, focusPrompt }
+  return { createRegion, recordPlace, handleKeyDown, handleClick, focusPrompt }
 }
 
 /** While the composer floats over a document, the task list starts collapsed, and the choice isn't stored. */

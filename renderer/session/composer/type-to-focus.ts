@@ -3,19 +3,39 @@ import { canScrollKey, ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys
 
 /** The rest stays in view, so that the reader finds the place again. */
 const SCREEN_SHARE = 0.9
-const OWN_KEYS_SELECTOR = "[data-prevent-autofocus], input, textarea, select, [role='menu'], [role='listbox']"
+const OWN_KEYS_SELECTOR = "input, textarea, select, [role='menu'], [role='listbox']"
+/** These close by themselves, and lead back to where the user was before. */
+const FLOATING_SELECTOR = "[role='dialog'], [role='alertdialog'], [role='menu'], [role='listbox'], .toast-v2"
 
 /**
- * A key handler for the whole page that focuses the editor when the user types. It prevents no default action, except
- * that the keys for whole pages scroll the conversation also from an editor that has nothing to scroll.
+ * Key handler for the whole page that focuses the editor when the user types in the conversation. Text that is typed
+ * anywhere else was meant for something else, and Enter would send it. Prevents no default action, except that the keys
+ * for whole pages scroll the conversation also from an editor that has nothing to scroll.
  */
 export function createTypeToFocus(page: {
   isDialogOpen: () => boolean
+  conversation: () => HTMLElement | undefined
   editor: () => HTMLElement | undefined
   focusEditor: () => void
   scroller: () => HTMLElement | undefined
   markScrollGesture: (scroller: HTMLElement) => void
 }) {
+  /** Whether the user's last click or focus was in the conversation. Counts while no element has the focus. */
+  let wasInConversation = true
+
+  // The buttons in its header open other panels.
+  const isInConversation = (element: Element) =>
+    page.conversation()?.contains(element) === true && !element.closest("nav")
+
+  function recordPlace({ target }: Event) {
+    if (target instanceof Element && !target.closest(FLOATING_SELECTOR)) wasInConversation = isInConversation(target)
+  }
+
+  function ownsKeyboard() {
+    const { activeElement, body } = document
+    return activeElement && activeElement !== body ? isInConversation(activeElement) : wasInConversation
+  }
+
   function leaveEditor() {
     page.editor()?.blur()
     // Focuses the timeline, because without a focused element the arrow and page keys would not scroll.
@@ -32,7 +52,7 @@ export function createTypeToFocus(page: {
     scroller.scrollBy({ top: direction * SCREEN_SHARE * scroller.clientHeight })
   }
 
-  return (event: KeyboardEvent) => {
+  function handleKeyDown(event: KeyboardEvent) {
     if (event.defaultPrevented || isComposing(event) || page.isDialogOpen()) return
     const focused = deepestFocused()
     if (focused && focused === page.editor()) {
@@ -44,8 +64,10 @@ export function createTypeToFocus(page: {
     if (scrollKey(event)) {
       const scroller = page.scroller()
       if (scroller && ownScrollKey(scroller, event)) page.markScrollGesture(scroller)
-    } else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) page.focusEditor()
+    } else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey && ownsKeyboard()) page.focusEditor()
   }
+
+  return { recordPlace, handleKeyDown }
 }
 
 const CONTROL = "a, button, summary, label, input, textarea, select, audio, video, [contenteditable], [tabindex]"

@@ -48,7 +48,9 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     resumeScroll: scroll.resumeScroll,
     setActiveMessage: (id) => scroll.setActiveMessage(id ? { id } : undefined)
   })
+  let panel: HTMLElement | undefined
   const composer = createSessionPageComposer({
+    element: () => panel,
     actions,
     ready: model.ready,
     centered: () => true,
@@ -58,8 +60,6 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
   const { t } = useLanguage()
   const { view } = useSessionLayout()
   const { fileTree } = useLayout()
-
-  let panel: HTMLElement | undefined
 
   function returnToPrompt() {
     // In a narrow window, the side panel covers the conversation.
@@ -82,6 +82,10 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     }))
   ])
 
+  for (const name of ["pointerdown", "focusin"]) {
+    document.addEventListener(name, composer.recordPlace, true)
+    onCleanup(() => document.removeEventListener(name, composer.recordPlace, true))
+  }
   document.addEventListener("keydown", composer.handleKeyDown)
   document.addEventListener("click", composer.handleClick)
   onCleanup(() => {

@@ -1,6 +1,16 @@
 // Divides the width between the conversation and a column with the side panel and the terminal.
 
-import { createComputed, createSignal, on, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import {
+  createComputed,
+  createEffect,
+  createMemo,
+  createSignal,
+  on,
+  onCleanup,
+  onMount,
+  type ParentProps,
+  Show
+} from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
@@ -78,6 +88,19 @@ export function PanelRow(props: ParentProps<PanelsProps>) {
   ]
   createComputed(
     on(panelState, () => row.contains(document.activeElement) && queueMicrotask(reclaimFocus), { defer: true })
+  )
+
+  // A click on the button that closes the last panel leads back to the conversation.
+  const isConversationAlone = createMemo(() => !hasPanel() && !hasTerminal())
+  createEffect(
+    on(
+      isConversationAlone,
+      (isAlone) => {
+        const wasClicked = document.activeElement?.matches("button:not(:focus-visible)")
+        if (isAlone && wasClicked && !workbench?.panelOpen()) command.trigger("input.focus")
+      },
+      { defer: true }
+    )
   )
 
   // A dialog can't return the focus to a panel that has closed meanwhile, such as that of the ended terminals.

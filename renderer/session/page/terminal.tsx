@@ -30,7 +30,6 @@ export function TerminalPane(props: TerminalPaneProps) {
     <div
       id={TERMINAL_PANE_ID}
       data-slot="terminal"
-      data-prevent-autofocus=""
       tabIndex={-1}
       style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}
     >

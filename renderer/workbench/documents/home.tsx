@@ -10,7 +10,7 @@ import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx
 import { recentsScope } from "#renderer/workbench/scope-key.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
-import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
+import { focusPanel } from "#renderer/workbench/tabs/focus.ts"
 import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "#renderer/workbench/tabs/visits.ts"
 import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 
@@ -43,7 +43,7 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
 
   function open({ kind, id, title, path }: DocumentTarget) {
     workspace.open({ module: kind, targetID: id, title, targetPath: path })
-    queueMicrotask(focusSelectedTab)
+    queueMicrotask(focusPanel)
   }
 
   function retitleTabs({ kind, id, title }: DocumentTarget) {

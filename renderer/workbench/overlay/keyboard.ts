@@ -14,7 +14,6 @@ export function manageKeyboardFocus(bridge: Pick<QuorvelApi, "focusView" | "subs
   // Holds the focus while the embedded page can't have it. Keys pressed meanwhile are ignored.
   const holder = document.body.appendChild(document.createElement("div"))
   holder.tabIndex = -1
-  holder.dataset["preventAutofocus"] = ""
   const focusHolder = () => holder.focus({ preventScroll: true })
 
   function returnFocus() {

@@ -20,6 +20,7 @@ import {
   type ShellState,
   type ShellStore
 } from "#renderer/workbench/shell/state/shell-state.ts"
+import { focusPanel } from "#renderer/workbench/tabs/focus.ts"
 import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-store.ts"
 import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 
@@ -39,8 +40,14 @@ export function createPanelActions(options: {
   const { state, setState } = options.store
   const hideProduct = () => void native?.hide().catch(logFailure("hide the product view"))
 
-  function openPanel(panel: Panel, more?: Partial<ShellState>) {
+  /** Leaves the keyboard where it is. */
+  function showPanel(panel: Panel, more?: Partial<ShellState>) {
     if (ensureSignedIn()) setState({ ...revealPatch(true), panel, panelDetail: null, ...more })
+  }
+
+  function openPanel(panel: Panel, more?: Partial<ShellState>) {
+    showPanel(panel, more)
+    queueMicrotask(focusPanel)
   }
 
   function hidePanel() {
@@ -101,7 +108,10 @@ export function createPanelActions(options: {
   }
 
   function openProject({ module, id }: { module: ToolModule; id: string }) {
-    if (isWorkspaceModule(module) && opensAsTab(module, native)) return void workspace.open({ module, targetID: id })
+    if (isWorkspaceModule(module) && opensAsTab(module, native)) {
+      workspace.open({ module, targetID: id })
+      return queueMicrotask(focusPanel)
+    }
     openPanel(module, {
       ...(module === "writing" && { writingDocumentID: id, writingRevision: state.writingRevision + 1 }),
       ...(module === "review" && { reviewProjectID: id })
@@ -127,6 +137,7 @@ export function createPanelActions(options: {
   }
 
   return {
+    showPanel,
     openPanel,
     hidePanel,
     closePanel,

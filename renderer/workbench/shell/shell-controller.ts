@@ -77,7 +77,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   routeToolEvents(store, { workspace, latexTasks, compiles }, native)
   routeScholarPages(store, native)
   registerInterjections(store, native, language.t)
-  claimBrowserRequests(state, native, actions.openBrowser)
+  claimBrowserRequests(state, native, () => actions.showPanel("browser"))
   listenTo("quorvel:open-project", openProject)
   onCleanup(registerWritingChatInput(native, () => state.conversationID || undefined))
   monitorShellReview(store, native, (targetID) => {

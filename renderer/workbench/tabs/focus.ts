@@ -1,11 +1,31 @@
-/** Moves the focus to the selected tab. Call this after another tab was shown, because the focused element is gone. */
-export function focusSelectedTab() {
-  const { activeElement, body } = document
+/**
+ * Moves the keyboard into the panel that the user has opened. Its main field is marked with `data-main-field`, and gets
+ * the focus as soon as it is there. Until then, or without such a field, the panel itself has the focus: what is typed
+ * for it must not get into the message box.
+ */
+export function focusPanel() {
+  const { activeElement } = document
   // A menu, and the dialog for naming a new document, keep the focus until they have faded out.
   if (activeElement?.closest('[role="dialog"], [role="menu"]'))
-    return activeElement.addEventListener("focusout", () => setTimeout(focusSelectedTab), { once: true })
-  if (activeElement !== body && activeElement?.checkVisibility()) return
-  document.querySelector<HTMLElement>('[data-component="workspace-tabs-bar"] [aria-selected="true"]')?.focus()
+    return activeElement.addEventListener("focusout", () => setTimeout(focusPanel), { once: true })
+  const region = document.querySelector<HTMLElement>('[data-slot="panel-region"]')
+  if (!region) return
+
+  function focusMainField() {
+    const fields = [...region!.querySelectorAll<HTMLElement>("[data-main-field]")]
+    if (document.activeElement === region) fields.find((field) => field.checkVisibility())?.focus()
+  }
+  const observer = new MutationObserver(focusMainField)
+  const stop = () => observer.disconnect()
+  observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
+  // Half of a word in the field would be worse than none.
+  region.addEventListener("keydown", stop, { once: true })
+  region.addEventListener("focusout", () => (stop(), region.removeAttribute("tabindex")), { once: true })
+
+  // Only while it has the focus: a click on a text in the panel would otherwise take the keys from its scroll area.
+  region.tabIndex = -1
+  region.focus({ preventScroll: true, focusVisible: false })
+  focusMainField()
 }
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */
@@ -16,4 +36,11 @@ export function closeFocusedTab() {
   tab.querySelector<HTMLElement>('[data-slot="tabs-trigger-close-button"] button')?.click()
   queueMicrotask(focusSelectedTab)
   return true
+}
+
+/** Moves the focus to the selected tab if the focused element is gone. */
+function focusSelectedTab() {
+  const { activeElement, body } = document
+  if (activeElement !== body && activeElement?.checkVisibility()) return
+  document.querySelector<HTMLElement>('[data-component="workspace-tabs-bar"] [aria-selected="true"]')?.focus()
 }

@@ -63,8 +63,6 @@ export function LatexViewSwitch(props: ViewSwitchProps) {
           label={t("quorvel.latex.syncToPdf")}
           responsiveLabel
           disabled={props.forwardDisabled}
-          // Keeps the focus and the cursor in the editor.
-          onMouseDown={(event) => event.preventDefault()}
           onClick={() => props.onForwardSearch()}
         />
       </ControlHint>

@@ -4,6 +4,7 @@ import { For, Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { ShellNewMenu } from "#renderer/workbench/frame/navigation/new-menu.tsx"
 import { isScholarPanel } from "#renderer/workbench/frame/tabs/tab-label.tsx"
@@ -48,8 +49,10 @@ function PanelButtons(props: { sidebar: WorkbenchSidebar }) {
   const lacksCloud = (panel: Panel) => panel === "question" && !bodies.hasCloud()
 
   function toggle(panel: Panel) {
-    if (isOpen(panel)) return shell.hidePanel()
-    shell.openPanel(panel, panel === "question" ? { scholarPath: SCHOLAR_PATH } : {})
+    if (!isOpen(panel)) return shell.openPanel(panel, panel === "question" ? { scholarPath: SCHOLAR_PATH } : {})
+    shell.hidePanel()
+    // With the keyboard, the user may want to press the button again.
+    if (!document.activeElement?.matches(":focus-visible")) focusEditor(activeEditor())
   }
 
   type Command = (typeof HOST_TOOLS)[number]["command"]

@@ -9,7 +9,6 @@ import { logViewFailure } from "#renderer/workbench/frame/native/viewport.tsx"
 import { CloudOnly, PanelBoundary, PanelFailure } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { clearLatexSelection, selectLatex } from "#renderer/workbench/latex/selection.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
 import type { WorkspaceEditor, WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 
 const EMPTY_BOUNDS = { x: 0, y: 0, width: 0, height: 0 }
@@ -135,10 +134,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
             path ? void selectLatex(native, scope, { projectID, path }) : clearLatexSelection(native, scope, projectID)
           }
           onOpenProject={openProject}
-          onBackHome={() => {
-            workspace.selectModule("latex")
-            queueMicrotask(focusSelectedTab)
-          }}
+          onBackHome={() => workspace.selectModule("latex")}
           onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}
           registerEditor={registerEditor}
         />

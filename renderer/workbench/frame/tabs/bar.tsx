@@ -1,7 +1,7 @@
 // The tabs above the panel region: open utility panels and the conversation's documents. Tooltips open upwards, because
 // a native view below would cover them.
 
-import { createEffect, createSignal, For, on, Show } from "solid-js"
+import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Loader } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -24,7 +24,7 @@ import {
 } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { isWorkspaceModule, type UtilityPanel } from "#renderer/workbench/shell/modules.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { focusSelectedTab } from "#renderer/workbench/tabs/focus.ts"
+import { focusPanel } from "#renderer/workbench/tabs/focus.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 import "#renderer/kit/scroll/fade.css"
 import "./bar.css"
@@ -40,14 +40,6 @@ export function WorkspaceTabsBar() {
   const selected = () => (state.panel && !isWorkspaceModule(state.panel) ? state.panel : workspace.state.activeID)
   const utilities = () => state.utilityTabs.filter((panel) => bodies.hasPanel(panel) || panel === state.panel)
   const userInput = createUserInputWatch()
-
-  // The list of documents replaces the conversation, and often the control that has opened it.
-  createEffect(
-    on(
-      () => state.panel,
-      (panel) => panel === "documents" && queueMicrotask(focusSelectedTab)
-    )
-  )
 
   function select(value: string) {
     const utility = state.utilityTabs.find((panel) => panel === value)
@@ -77,6 +69,8 @@ export function WorkspaceTabsBar() {
           }}
           data-fade-ends=""
           aria-label={t("quorvel.tabs.title")}
+          // A click, and not an arrow key, which only passes by.
+          onClick={(event: MouseEvent) => event.detail > 0 && focusPanel()}
         >
           <For each={utilities()}>{(panel) => <UtilityTab panel={panel} />}</For>
           <For each={workspace.visibleTabs()}>{(tab) => <DocumentTab tab={tab} onClose={() => close(tab)} />}</For>

@@ -13,7 +13,7 @@ const HEAD_START_MS = 500
  * Every window that shows the conversation receives the request, and the first one to claim it opens the browser. The
  * agent continues with that window's page, so windows whose claim was refused wait longer from then on.
  */
-export function claimBrowserRequests(state: ShellState, native: ShellBridge | undefined, openBrowser: () => void) {
+export function claimBrowserRequests(state: ShellState, native: ShellBridge | undefined, showBrowser: () => void) {
   const freshness = createFreshness({ scope: () => state.conversationID, account: () => accountKey(state) })
   let wasRefused = false
   listenTo("quorvel:browser-request", async (request) => {
@@ -23,7 +23,7 @@ export function claimBrowserRequests(state: ShellState, native: ShellBridge | un
     if (!isFresh()) return
     const isOurs = await native?.browser?.claim(request.id).catch(logFailure("claim the agent's browser command"))
     wasRefused = isOurs === false
-    if (isOurs && isFresh()) openBrowser()
+    if (isOurs && isFresh()) showBrowser()
   })
 }
 

@@ -23,7 +23,12 @@ const ACCOUNT: DesktopAccount = { userID: "user-1", backend: "https://b.test", a
 
 export const STAND_INS = {
   files: () => <input aria-label="筛选文件" />,
-  documents: () => <h1>文档首页</h1>,
+  documents: () => (
+    <>
+      <h1>文档首页</h1>
+      <input aria-label="搜索文档" data-main-field="" />
+    </>
+  ),
   knowledge: () => <p>文献</p>,
   browser: (props) => <p>网页 {props.scope}</p>,
   latex: { Canvas, Home: () => <p>项目列表</p> }

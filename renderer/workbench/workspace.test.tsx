@@ -63,7 +63,7 @@ describe("layout", () => {
     await openWorkspace()
     await button("新建").click()
     await userEvent.keyboard("{ArrowDown}{Enter}")
-    await expect.element(tab("我的文档")).toHaveFocus()
+    await expect.element(field("搜索文档")).toHaveFocus()
   })
 
   test("the knowledge panel keeps its width when the window is resized, and a narrow window has no resize handle", async () => {

@@ -4,6 +4,8 @@ import { canScrollKey, ownScrollKey, scrollKey } from "#renderer/kit/scroll/keys
 /** The rest stays in view, so that the reader finds the place again. */
 const SCREEN_SHARE = 0.9
 const OWN_KEYS_SELECTOR = "input, textarea, select, [role='menu'], [role='listbox']"
+/** The open conversation in the tabs and in the sidebar. */
+const OPEN_TAB_SELECTOR = "a[aria-current='page']"
 /** These close by themselves, and lead back to where the user was before. */
 const FLOATING_SELECTOR = "[role='dialog'], [role='alertdialog'], [role='menu'], [role='listbox'], .toast-v2"
 
@@ -23,9 +25,11 @@ export function createTypeToFocus(page: {
   /** Whether the user's last click or focus was in the conversation. Counts while no element has the focus. */
   let wasInConversation = true
 
-  // The buttons in its header open other panels.
-  const isInConversation = (element: Element) =>
-    page.conversation()?.contains(element) === true && !element.closest("nav")
+  function isInConversation(element: Element) {
+    if (element.closest(OPEN_TAB_SELECTOR)) return true
+    // The buttons in its header open other panels.
+    return page.conversation()?.contains(element) === true && !element.closest("nav")
+  }
 
   function recordPlace({ target }: Event) {
     if (target instanceof Element && !target.closest(FLOATING_SELECTOR)) wasInConversation = isInConversation(target)

@@ -11,22 +11,25 @@ export function focusPanel() {
   const region = document.querySelector<HTMLElement>('[data-slot="panel-region"]')
   if (!region) return
 
-  function focusMainField() {
-    const fields = [...region!.querySelectorAll<HTMLElement>("[data-main-field]")]
-    if (document.activeElement === region) fields.find((field) => field.checkVisibility())?.focus()
-  }
-  const observer = new MutationObserver(focusMainField)
-  const stop = () => observer.disconnect()
-  observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
-  // Half of a word in the field would be worse than none.
-  region.addEventListener("keydown", stop, { once: true })
-  region.addEventListener("focusout", () => (stop(), region.removeAttribute("tabindex")), { once: true })
-
   // Only while it has the focus: a click on a text in the panel would otherwise take the keys from its scroll area.
   region.tabIndex = -1
+  region.addEventListener("focusout", () => region.removeAttribute("tabindex"), { once: true })
   region.focus({ preventScroll: true, focusVisible: false })
+  const focusMainField = () => isFocusFree(region) && findMainField(region)?.focus()
   focusMainField()
+
+  // A field may appear late, or be replaced when its text has loaded. Half of a word in it would be worse than none.
+  const observer = new MutationObserver(focusMainField)
+  observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
+  const stop = () => observer.disconnect()
+  for (const input of ["keydown", "pointerdown"]) addEventListener(input, stop, { capture: true, once: true })
 }
+
+const isFocusFree = (region: HTMLElement) =>
+  [region, document.body].some((element) => element === document.activeElement)
+
+const findMainField = (region: HTMLElement) =>
+  [...region.querySelectorAll<HTMLElement>("[data-main-field]")].find((field) => field.checkVisibility())
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */
 export function closeFocusedTab() {

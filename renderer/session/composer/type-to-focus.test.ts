@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { createTypeToFocus } from "#renderer/session/composer/type-to-focus.ts"
+
+const PAGE = `
+  <nav>
+    <button>文件夹</button>
+    <a href="#1" aria-current="page">这段对话</a>
+    <a href="#2">另一段对话</a>
+  </nav>
+  <div id="conversation">
+    <nav><button>浏览器</button></nav>
+    <p>回答</p>
+    <button>复制</button>
+    <button onclick="this.remove()">撤销</button>
+    <div contenteditable aria-label="消息"></div>
+  </div>
+  <section>
+    <p>论文列表</p>
+    <button>编译</button>
+    <button onclick="this.remove()">重试</button>
+    <input aria-label="网址">
+  </section>
+  <div class="toast-v2"><button onclick="this.parentNode.remove()">知道了</button></div>`
+
+function openPage() {
+  document.body.innerHTML = PAGE
+  const editor = document.querySelector<HTMLElement>("[contenteditable]")!
+  const { recordPlace, handleKeyDown } = createTypeToFocus({
+    isDialogOpen: () => false,
+    conversation: () => document.querySelector<HTMLElement>("#conversation")!,
+    editor: () => editor,
+    focusEditor: () => editor.focus(),
+    scroller: () => undefined,
+    markScrollGesture() {}
+  })
+  const events = [["pointerdown", recordPlace] as const, ["focusin", recordPlace] as const]
+  for (const [name, record] of events) document.addEventListener(name, record, true)
+  document.addEventListener("keydown", handleKeyDown)
+  onTestFinished(() => {
+    for (const [name, record] of events) document.removeEventListener(name, record, true)
+    document.removeEventListener("keydown", handleKeyDown)
+    document.body.replaceChildren()
+  })
+  return editor
+}
+
+test.for([
+  [["回答"], "a"],
+  [["复制"], "a"],
+  [["撤销"], "a"],
+  [["撤销", "知道了"], "a"],
+  [["编译", "这段对话"], "a"],
+  [["另一段对话"], ""],
+  [["文件夹"], ""],
+  [["浏览器"], ""],
+  [["论文列表"], ""],
+  [["编译"], ""],
+  [["重试"], ""],
+  [["重试", "知道了"], ""],
+  [["编译", "回答"], "a"]
+] as const)("after clicks on %s, the message box gets “%s”", async ([clicked, expected]) => {
+  const editor = openPage()
+  for (const text of clicked) await page.getByText(text, { exact: true }).click()
+  await userEvent.keyboard("a")
+  expect(editor.textContent).toBe(expected)
+})

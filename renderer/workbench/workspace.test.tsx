@@ -66,6 +66,18 @@ describe("layout", () => {
     await expect.element(field("搜索文档")).toHaveFocus()
   })
 
+  test("a panel that the user opens gets the keyboard, but one that the agent opens leaves it in the message box", async () => {
+    const { shell, showSession } = await openWorkspace()
+    await showSession("ses_1")
+    await field("消息").click()
+    shell.showPanel("browser")
+    await expect.element(page.getByText("网页 ses_1")).toBeVisible()
+    await expect.element(field("消息")).toHaveFocus()
+    shell.hidePanel()
+    await button("浏览器").click()
+    await expect.element(region).toHaveFocus()
+  })
+
   test("the knowledge panel keeps its width when the window is resized, and a narrow window has no resize handle", async () => {
     const { shell } = await openWorkspace()
     shell.openPanel("knowledge")

@@ -53,6 +53,7 @@ texTest("a paper can be written and compiled, repaired by the agent, and is stil
 
   await button("分屏").click()
   await button("编译").first().click()
+  await source.and(page.locator(":focus")).waitFor()
   await pdf.getByText("绿地可以降温").waitFor()
   // PDF.js appends such an element to measure a letter. A scroll bar during that moment would shift the tabs.
   const bar = await page.evaluate(`{

@@ -1,35 +1,42 @@
+const findRegion = () => document.querySelector<HTMLElement>('[data-slot="panel-region"]')
+
 /**
- * Moves the keyboard into the panel that the user has opened. Its main field is marked with `data-main-field`, and gets
- * the focus as soon as it is there. Until then, or without such a field, the panel itself has the focus: what is typed
- * for it must not get into the message box.
+ * Moves the keyboard into the panel that the user has opened. Until its main field has loaded, and in a panel without
+ * one, the panel itself has the focus: what is typed for it must not get into the message box.
  */
 export function focusPanel() {
   const { activeElement } = document
   // A menu, and the dialog for naming a new document, keep the focus until they have faded out.
   if (activeElement?.closest('[role="dialog"], [role="menu"]'))
     return activeElement.addEventListener("focusout", () => setTimeout(focusPanel), { once: true })
-  const region = document.querySelector<HTMLElement>('[data-slot="panel-region"]')
+  const region = findRegion()
   if (!region) return
-
   // Only while it has the focus: a click on a text in the panel would otherwise take the keys from its scroll area.
   region.tabIndex = -1
   region.addEventListener("focusout", () => region.removeAttribute("tabindex"), { once: true })
   region.focus({ preventScroll: true, focusVisible: false })
-  const focusMainField = () => isFocusFree(region) && findMainField(region)?.focus()
   focusMainField()
+}
 
-  // A field may appear late, or be replaced when its text has loaded. Half of a word in it would be worse than none.
-  const observer = new MutationObserver(focusMainField)
+/** Focuses the field with the attribute `data-main-field` in the shown panel, unless the user does something else. */
+export function focusMainField() {
+  const region = findRegion()
+  if (!region) return
+
+  function focusField() {
+    const { activeElement, body } = document
+    const isFocusFree = activeElement === body || activeElement === region || activeElement?.role === "tab"
+    const fields = [...region!.querySelectorAll<HTMLElement>("[data-main-field]")]
+    if (isFocusFree) fields.find((field) => field.checkVisibility())?.focus()
+  }
+  focusField()
+
+  // The field may appear late, or be replaced when its text has loaded. Half of a word in it would be worse than none.
+  const observer = new MutationObserver(focusField)
   observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
   const stop = () => observer.disconnect()
   for (const input of ["keydown", "pointerdown"]) addEventListener(input, stop, { capture: true, once: true })
 }
-
-const isFocusFree = (region: HTMLElement) =>
-  [region, document.body].some((element) => element === document.activeElement)
-
-const findMainField = (region: HTMLElement) =>
-  [...region.querySelectorAll<HTMLElement>("[data-main-field]")].find((field) => field.checkVisibility())
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */
 export function closeFocusedTab() {

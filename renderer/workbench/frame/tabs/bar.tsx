@@ -24,7 +24,7 @@ import {
 } from "#renderer/workbench/frame/tabs/tab-label.tsx"
 import { isWorkspaceModule, type UtilityPanel } from "#renderer/workbench/shell/modules.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
-import { focusPanel } from "#renderer/workbench/tabs/focus.ts"
+import { focusMainField } from "#renderer/workbench/tabs/focus.ts"
 import type { WorkspaceTab } from "#renderer/workbench/tabs/workspace-tab.ts"
 import "#renderer/kit/scroll/fade.css"
 import "./bar.css"
@@ -70,7 +70,7 @@ export function WorkspaceTabsBar() {
           data-fade-ends=""
           aria-label={t("quorvel.tabs.title")}
           // A click, and not an arrow key, which only passes by.
-          onClick={(event: MouseEvent) => event.detail > 0 && focusPanel()}
+          onClick={(event: MouseEvent) => event.detail > 0 && focusMainField()}
         >
           <For each={utilities()}>{(panel) => <UtilityTab panel={panel} />}</For>
           <For each={workspace.visibleTabs()}>{(tab) => <DocumentTab tab={tab} onClose={() => close(tab)} />}</For>

@@ -32,20 +32,6 @@ export const HeldSetting = Schema.Struct({
 }).annotate({ identifier: "HeldSetting" })
 export type HeldSetting = typeof HeldSetting.Type
 
-const PROGRAMS: ReadonlySet<HeldSetting["kind"]> = new Set([
-  "plugin",
-  "tool",
-  "package",
-  "mcp",
-  "lsp",
-  "formatter",
-  "shell",
-  "command",
-  "git"
-])
-
-export const runsProgram = ({ kind }: Pick<HeldSetting, "kind">) => PROGRAMS.has(kind)
-
 export const FolderTrust = Schema.Struct({
   /** The folder that the user's agreement would apply to. */
   directory: Schema.String,

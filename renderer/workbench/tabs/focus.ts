@@ -1,3 +1,5 @@
+import { claimFocus } from "#renderer/kit/late-focus.ts"
+
 const findRegion = () => document.querySelector<HTMLElement>('[data-slot="panel-region"]')
 
 /**
@@ -32,10 +34,9 @@ export function focusMainField() {
   focusField()
 
   // The field may appear late, or be replaced when its text has loaded. Half of a word in it would be worse than none.
-  const observer = new MutationObserver(focusField)
+  const mayFocus = claimFocus()
+  const observer = new MutationObserver(() => (mayFocus() ? focusField() : observer.disconnect()))
   observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
-  const stop = () => observer.disconnect()
-  for (const input of ["keydown", "pointerdown"]) addEventListener(input, stop, { capture: true, once: true })
 }
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */

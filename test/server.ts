@@ -62,9 +62,15 @@ export const scriptedConfig = (url: string, window = 200_000): ConfigInfo => ({
   }
 })
 
-const launch = (program: string, root: string, { model, config, environment, window, project, cors }: ServerOptions) =>
+const launch = (
+  program: string,
+  root: string,
+  project: string,
+  { model, config, environment, window, cors }: ServerOptions
+) =>
   spawn(process.execPath, [...serverFlags, program, "--port", "0", ...(cors ? ["--cors", cors] : [])], {
-    ...(project && { cwd: project }),
+    // For requests that name no folder. In this repository, the server would search and watch all installed packages.
+    cwd: project,
     stdio: ["ignore", "pipe", "inherit"],
     env: {
       ...environmentIn(root),
@@ -94,7 +100,7 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     mkdirSync(dirname(join(project, name)), { recursive: true })
     writeFileSync(join(project, name), text)
   }
-  const start = () => launch(options.program ?? release, root, options)
+  const start = () => launch(options.program ?? release, root, project, options)
 
   let child = start()
   const end = async (signal: NodeJS.Signals) => {

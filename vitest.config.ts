@@ -11,12 +11,17 @@ import { commands } from "./test/browser-commands.ts"
 // Hundreds of short-lived processes start during the tests, and V8's helper threads would only compete with each other.
 process.env["NODE_OPTIONS"] = `${process.env["NODE_OPTIONS"] ?? ""} --v8-pool-size=1`.trim()
 
-/** The address bar of each browser window preloads two pages of its own, which took a fifth of the tests' time. */
-const addressBar = ["WebUIOmniboxAimPopup", "WebUIOmniboxPopup"]
+const costlyFeatures = [
+  // The address bar of each browser window preloads two pages of its own, which took a fifth of the tests' time.
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
+  // Compiles scripts in the background, which takes a tenth of the processor time for pages of many small modules.
+  "ScriptStreaming"
+]
 const executablePath = existsSync(headlessShell) ? headlessShell : findBrowser()
 const browser = {
   ...(executablePath && { executablePath }),
-  args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...addressBar].join()}`]
+  args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...costlyFeatures].join()}`]
 }
 
 /**

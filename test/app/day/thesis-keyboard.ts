@@ -35,15 +35,15 @@ export async function writeThesisByKeyboard(desk: Desk) {
   await dialogKeys.insertText(await packThesis(desk))
   await dialogKeys.press("Enter")
   await source.getByText("ctexbook").waitFor(slow)
-  await page.getByRole("tab", { name: "博士论文" }).and(page.locator(":focus")).waitFor()
-
-  await enter(button("编译"))
+  // An opened project has the cursor in its text. There Tab indents the line, unless Escape was pressed before.
+  await source.and(page.locator(":focus")).waitFor()
+  await keys.press("Escape")
+  await enter(button("编译"), "Shift+Tab")
   await button("查看 PDF").waitFor(slow)
   await enter(button("查看 PDF"), "Shift+Tab")
   await pdf.and(page.locator(":focus")).getByText("林晓岚").waitFor(slow)
   await openChapter(page)
   await goTo(page, "距离阈值")
-  // In the editor Tab indents the line, unless Escape was pressed before.
   await keys.press("Escape")
   await enter(button("定位到 PDF"), "Shift+Tab")
   await expectMarked(page, "距离阈值")

@@ -1,6 +1,6 @@
 // Starts a conversation from the sidebar: in a given folder, in the current one, or in one that the user picks.
 
-import { useLocation, useNavigate } from "@solidjs/router"
+import { useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
@@ -9,7 +9,6 @@ import { useConversationNavigation } from "#renderer/layout/classic/navigation/c
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import {
@@ -18,7 +17,7 @@ import {
   type PreparationPhase
 } from "#renderer/session/draft/readiness/preparation.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
-import { isManagedFolder } from "#renderer/state/project/workspace.ts"
+import { hasOwnFolder, isManagedFolder } from "#renderer/state/project/workspace.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { DraftTab } from "#renderer/state/tabs/window-tab.ts"
@@ -36,7 +35,6 @@ export function createSessionStart(input: {
 }) {
   const { sidebar, scope, bundle } = input
   const tabs = useTabs()
-  const location = useLocation()
   const navigate = useNavigate()
   const { t } = useLanguage()
   const workspaces = useManagedWorkspaces()
@@ -73,7 +71,7 @@ export function createSessionStart(input: {
   createComputed(on(scope, () => onCleanup(() => preparation.cancel(true))))
 
   async function start(directory: string) {
-    const blankDraft = hasTabs() ? tabs.findBlankDraft((draft) => isUnusedIn(directory, draft)) : undefined
+    const blankDraft = hasTabs() ? tabs.findBlankDraft((draft) => isInProject(directory, draft)) : undefined
     if (!blankDraft) return preparation.run(directory === NO_PROJECT ? undefined : directory)
     await input.openDraft(blankDraft)
     input.onStarted(blankDraft.directory)
@@ -81,28 +79,18 @@ export function createSessionStart(input: {
     focusEditor(activeEditor())
   }
 
-  /** A folder that the app has created belongs to a single conversation. */
-  function isUnusedIn(project: string, { server, directory }: DraftTab) {
-    const isInProject = project === NO_PROJECT ? isManagedFolder(directory) : samePath(directory, project)
-    const { sessions, archived } = bundle().sync.homeSessions
-    const isTaken =
-      isManagedFolder(directory) &&
-      [...sessions(), ...archived()].some((session) => samePath(session.directory, directory))
-    return isInProject && !isTaken && server === ServerConnection.key(bundle().sdk.server)
+  function isInProject(project: string, draft: DraftTab) {
+    const isThere = project === NO_PROJECT ? hasOwnFolder(draft) : samePath(draft.directory, project)
+    return isThere && draft.server === ServerConnection.key(bundle().sdk.server)
   }
 
-  async function startInCurrentFolder() {
+  function startInCurrentFolder() {
     if (!sidebar.authorized()) return
     const { projects } = bundle()
     const service = managedWorkspaces()
     const directory = input.shownDirectory() ?? projects.last() ?? projects.list()[0]?.worktree
     if (!service) return directory ? start(directory) : showStartPage()
-    if (!directory) return start(NO_PROJECT)
-
-    const address = () => scope() + location.pathname + location.search
-    const addressBefore = address()
-    const answer = await service.inspect(directory).catch(logFailure("inspect a folder"))
-    if (address() === addressBefore) await start(answer && !answer.managed ? directory : NO_PROJECT)
+    return start(!directory || isManagedFolder(directory) ? NO_PROJECT : directory)
   }
 
   function showStartPage() {

@@ -97,7 +97,8 @@ export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, 
 function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
   if ("draftID" in scope) {
     const text = ({ prompt, context }: Readonly<PromptRecord>) => promptName(prompt) || contextName(context.items)
-    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: repairPromptRecord })
+    const renew = (record: PromptRecord) => (record.mode = "normal")
+    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, renew, migrate: repairPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined
   const target = sessionPromptTarget(server, scope.dir, scope.id, legacy)

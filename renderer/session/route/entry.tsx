@@ -15,7 +15,7 @@ import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces
 import { draftHref, legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { tabHref, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
+import type { DraftTab, WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -84,7 +84,8 @@ function createEntry() {
   }
 
   /** The draft that the user was writing when its server went down. */
-  const continuedDraft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === continuedID)
+  const continuedDraft = () =>
+    tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === continuedID)
   const isOnServer = (tab: WindowTab) => tab.server === server.key()
 
   /** An existing draft that is opened as it is. One without text is reused instead of opening another tab. */
@@ -126,7 +127,7 @@ function createEntry() {
     hasOpened = true
     untrack(() => {
       const chooseProject = query("choose-project") === "1"
-      if (draft) navigate(tabHref(draft) + (chooseProject ? "&choose-project=1" : ""), { replace: true })
+      if (draft) tabs.showBlankDraft(draft, { chooseProject, replace: true })
       else if (directory) openIn(directory, chooseProject)
     })
   })

@@ -52,3 +52,7 @@ export function effectiveWorkspaceOrder(root: string, directories: readonly stri
 /** Whether the app has created the folder for a draft. Recognises the path, because asking the main process is slow. */
 export const isManagedFolder = (directory: string) =>
   /[/\\]workspaces[/\\][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(directory)
+
+/** Whether the app has created the draft's folder for this draft, and not for another conversation. */
+export const hasOwnFolder = ({ draftID, directory }: { draftID: string; directory: string }) =>
+  isManagedFolder(directory) && directory.endsWith(draftID)

@@ -1,4 +1,5 @@
-import { createEffect, untrack } from "solid-js"
+import { createEffect, on, untrack } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type Persisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { draftPromptTarget, type PersistTarget } from "#renderer/platform/storage/target.ts"
@@ -17,6 +18,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
   const platform = usePlatform()
   const seeds = new Map<string, DraftSeed>()
   const discarded = new Set<string>()
+  const [renewals, updateRenewals] = createState<Record<string, number>>({})
 
   function seed(draftID: string, seed: DraftSeed) {
     discarded.delete(draftID)
@@ -32,6 +34,8 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     prompt: Pick<PersistTarget, "migrate"> & {
       initial: (seed?: DraftSeed) => Prompt
       text: (prompt: Readonly<Prompt>) => string
+      /** Undoes what a new conversation must not begin with. */
+      renew: (prompt: Prompt) => unknown
     }
   ): Persisted<Prompt> {
     const target = { ...draftPromptTarget(draftID), ...(prompt.migrate && { migrate: prompt.migrate }) }
@@ -47,9 +51,18 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
       const title = draftTitle(prompt.text(state))
       untrack(() => onTitle(draftID, title))
     })
+    createEffect(
+      on(
+        () => ready() && renewals[draftID],
+        (isRenewed) => isRenewed && !prompt.text(state) && update(prompt.renew)
+      )
+    )
     // Ignores writes after `discard`: an attachment that loads late would restore the deleted record.
     return [state, (change) => void (discarded.has(draftID) || update(change)), canWrite]
   }
+
+  /** For a draft in which the user may start another conversation. One with text stays as it is. */
+  const renew = (draftID: string) => updateRenewals((draft) => (draft[draftID] = (draft[draftID] ?? 0) + 1))
 
   function discard(draftID: string) {
     seeds.delete(draftID)
@@ -57,7 +70,7 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     removePersisted(draftPromptTarget(draftID), platform)
   }
 
-  return { seed, open, discard }
+  return { seed, open, renew, discard }
 }
 
 function draftTitle(text: string) {

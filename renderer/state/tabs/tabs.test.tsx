@@ -3,6 +3,7 @@ import { onCleanup, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { ManagedWorkspacesProvider } from "#renderer/state/project/managed-workspaces.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
 import { MAX_CLOSED_TABS } from "#renderer/state/tabs/closed.ts"
 import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
@@ -15,10 +16,19 @@ import { TestRouter } from "#renderer/test/router.tsx"
 const place = { server: "local", directory: "/论文" }
 const session = (sessionId: string, server = "local") => ({ type: "session", server, sessionId }) as const
 
+const ownFolder = (draftID: string) => `/应用/workspaces/${draftID}`
+
 const wrapper = (props: ParentProps) => (
   <ServerProvider defaultServer="local">
     <TestRouter>
-      <TabsProvider>{props.children}</TabsProvider>
+      <ManagedWorkspacesProvider
+        identity="林"
+        authorized
+        inspect={() => Promise.resolve({ managed: false })}
+        ensure={(draftID) => Promise.resolve(ownFolder(draftID))}
+      >
+        <TabsProvider>{props.children}</TabsProvider>
+      </ManagedWorkspacesProvider>
     </TestRouter>
   </ServerProvider>
 )
@@ -35,11 +45,20 @@ async function openWindow(sessions: string[] = [], shown?: string, disk = create
 
   async function promptOf(tab: DraftTab) {
     const [prompt, update, ready] = tabs.state(tab, "prompt", () =>
-      tabs.draftPrompt(tab.draftID, { initial: (seed) => ({ text: seed?.prompt ?? "" }), text: ({ text }) => text })
+      tabs.draftPrompt(tab.draftID, {
+        initial: (seed): { text: string; mode?: string } => ({ text: seed?.prompt ?? "" }),
+        text: ({ text }) => text,
+        renew: (prompt) => delete prompt.mode
+      })
     )
     const canWriteAtOnce = ready()
     await ready.promise
-    return { prompt, canWriteAtOnce, type: (text: string) => update((draft) => (draft.text = text)) }
+    return {
+      prompt,
+      canWriteAtOnce,
+      type: (text: string) => update((draft) => (draft.text = text)),
+      setMode: (mode: string) => update((draft) => (draft.mode = mode))
+    }
   }
 
   return {
@@ -122,10 +141,11 @@ test("a new tab shows the blank draft of its project, and typing a text changes 
   const { tabs, names, promptOf } = await openWindow(["a"], "a")
   tabs.rememberSessionInfo(session("a"), { title: "引言", directory: "/论文" })
   const first = await tabs.newTab()
-  const { type } = await promptOf(first!)
+  const { prompt, type, setMode } = await promptOf(first!)
+  setMode("shell")
   await tabs.select(session("a"))
   const lists = new Set([tabs.listedDrafts()])
-  expect([await tabs.newTab(), names()]).toEqual([first, "a draft"])
+  expect([await tabs.newTab(), names(), prompt.mode]).toEqual([first, "a draft", undefined])
   await tabs.select(session("a"))
   for (const text of ["写", "写引", "写引言"]) {
     type(text)
@@ -135,6 +155,15 @@ test("a new tab shows the blank draft of its project, and typing a text changes 
   expect([(await tabs.newTab())?.draftID === first!.draftID, names()]).toEqual([false, "a draft draft"])
   await tabs.newDraft({ ...place, directory: "/基金" })
   expect([(await tabs.newTab())?.directory, names()]).toEqual(["/基金", "a draft draft draft"])
+})
+
+test("a new tab beside a conversation without a project gets a folder of its own", async () => {
+  const { tabs } = await openWindow(["a"], "a")
+  tabs.rememberSessionInfo(session("a"), { title: "引言", directory: ownFolder(crypto.randomUUID()) })
+  const draft = await tabs.newTab()
+  expect(draft?.directory).toBe(ownFolder(draft!.draftID))
+  await tabs.select(session("a"))
+  expect(await tabs.newTab()).toEqual(draft)
 })
 
 test("holding the shortcut that closes tabs opens many blank drafts, but deletes no draft with text", async () => {

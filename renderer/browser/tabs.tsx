@@ -8,8 +8,11 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { PanelTabs } from "#renderer/kit/panel/tabs.tsx"
 import { createUserInputWatch } from "#renderer/kit/panel/user-input.ts"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
+import { matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "#renderer/kit/scroll/fade.css"
+
+const CONTROLS = '[data-component="research-browser"], [data-component="research-browser-toolbar"]'
 
 /** The browser's tabs. Their tooltips are native ones, because the web page would cover any that this page draws. */
 export function BrowserTabs() {
@@ -24,6 +27,18 @@ export function BrowserTabs() {
     focusAddressField()
   }
   onCleanup(bridge.subscribeNewTab(startTab))
+
+  /** With the keyboard in the browser's controls, the shortcuts for tabs mean its own, as they do in a web page. */
+  function runShortcut(event: KeyboardEvent) {
+    if (!(event.target instanceof Element) || !event.target.closest(CONTROLS)) return
+    const tab = state.page.tabs.find(({ active }) => active)
+    if (matchKeybind(parseKeybind("mod+t"), event)) startTab()
+    else if (tab && matchKeybind(parseKeybind("mod+w"), event)) closeTab(tab)
+    else return
+    event.preventDefault()
+  }
+  addEventListener("keydown", runShortcut, true)
+  onCleanup(() => removeEventListener("keydown", runShortcut, true))
 
   return (
     <div data-slot="tabs">

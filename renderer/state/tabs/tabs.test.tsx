@@ -160,8 +160,9 @@ test("a new tab shows the blank draft of its project, and typing a text changes 
 test("a new tab beside a conversation without a project gets a folder of its own", async () => {
   const { tabs } = await openWindow(["a"], "a")
   tabs.rememberSessionInfo(session("a"), { title: "引言", directory: ownFolder(crypto.randomUUID()) })
-  const draft = await tabs.newTab()
+  const [draft, again] = await Promise.all([tabs.newTab(), tabs.newTab()])
   expect(draft?.directory).toBe(ownFolder(draft!.draftID))
+  expect(again).toBe(draft)
   await tabs.select(session("a"))
   expect(await tabs.newTab()).toEqual(draft)
 })

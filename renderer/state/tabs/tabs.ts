@@ -56,6 +56,7 @@ function createTabs() {
   const listedDrafts = createMemo(findListedDrafts, [], { equals: sameItems })
   // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
   moveDraftsOfClosedWindows(list, closedTabs, listedDrafts)
+  let draftInOwnFolder: Promise<DraftTab | undefined> | undefined
   const [promotions, updatePromotions] = createState<Record<string, SessionTab>>({})
 
   function addSessionTab(session: SessionPlace) {
@@ -103,7 +104,7 @@ function createTabs() {
 
   /**
    * Opens the blank draft of a directory. Creates one if there is none. A folder that the app has created belongs to a
-   * single conversation, so the draft gets another one.
+   * single conversation, so the draft then gets another one.
    */
   async function openBlankDraft(
     place: Omit<DraftPlace, "worktree">,
@@ -117,17 +118,20 @@ function createTabs() {
       showBlankDraft(blankDraft, { chooseProject })
       return blankDraft
     }
-    const draftID = crypto.randomUUID()
-    const directory = isManaged ? await createFolder(place.server, draftID) : place.directory
-    // The start page tries again, and says so if that fails too.
-    if (!directory) return void navigate("/")
-    return newDraft({ server: place.server, directory }, undefined, undefined, { draftID, chooseProject })
+    if (!isManaged) return newDraft(place, undefined, undefined, { chooseProject })
+    // A second key press joins the first one.
+    draftInOwnFolder ??= openDraftInOwnFolder(place.server, chooseProject).finally(() => (draftInOwnFolder = undefined))
+    return draftInOwnFolder
   }
 
-  /** Only the app's own server knows these folders. */
-  async function createFolder(serverKey: string, draftID: string) {
-    if (serverKey !== LOCAL_SERVER_KEY) return undefined
-    return workspaces?.ensure(draftID).catch(logFailure("create a folder for a conversation"))
+  async function openDraftInOwnFolder(serverKey: string, chooseProject: boolean | undefined) {
+    const draftID = crypto.randomUUID()
+    // Only the app's own server knows these folders.
+    const creation = serverKey === LOCAL_SERVER_KEY ? workspaces?.ensure(draftID) : undefined
+    const directory = await creation?.catch(logFailure("create a folder for a conversation"))
+    // The start page tries again, and says so if that fails too.
+    if (!directory) return void navigate("/")
+    return newDraft({ server: serverKey, directory }, undefined, undefined, { draftID, chooseProject })
   }
 
   /** Shows a blank draft, so that the user starts another conversation in it. */

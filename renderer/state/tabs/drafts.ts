@@ -1,4 +1,4 @@
-import { createEffect, on, untrack } from "solid-js"
+import { createEffect, on, onCleanup, untrack } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type Persisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
@@ -46,19 +46,27 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
     // A new draft can be edited at once, because nothing is stored for it yet.
     const canWrite = Object.assign(() => seed !== undefined || ready(), { promise: ready.promise })
 
-    createEffect(() => {
-      if (!ready()) return
+    function updateTitle() {
       const title = draftTitle(prompt.text(state))
       untrack(() => onTitle(draftID, title))
-    })
+    }
+    createEffect(() => ready() && updateTitle())
+    let isClosed = false
+    onCleanup(() => (isClosed = true))
     createEffect(
       on(
         () => ready() && renewals[draftID],
         (isRenewed) => isRenewed && !prompt.text(state) && update(prompt.renew)
       )
     )
-    // Ignores writes after `discard`: an attachment that loads late would restore the deleted record.
-    return [state, (change) => void (discarded.has(draftID) || update(change)), canWrite]
+    function write(change: (draft: Prompt) => void) {
+      // An attachment that loads late would restore the deleted record.
+      if (discarded.has(draftID)) return
+      update(change)
+      // A text that could not be sent returns to its draft, whose tab may have been closed meanwhile.
+      if (isClosed) updateTitle()
+    }
+    return [state, write, canWrite]
   }
 
   /** For a draft in which the user may start another conversation. One with text stays as it is. */

@@ -137,6 +137,17 @@ test("a closed draft keeps its text until it is discarded and can no longer be r
   expect([await storedPrompts(), tabs.info]).toEqual([[], {}])
 })
 
+test("a text that could not be sent is listed, though its draft was closed meanwhile", async () => {
+  const { tabs, promptOf } = await openWindow(["a"])
+  const draft = await tabs.newDraft(place, "你好")
+  const { type } = await promptOf(draft)
+  type("")
+  await tabs.closeTab(1)
+  expect(tabs.listedDrafts()).toEqual([])
+  type("你好")
+  expect(tabs.listedDrafts()).toEqual([draft])
+})
+
 test("a new tab shows the blank draft of its project, and typing a text changes the list of drafts once", async () => {
   const { tabs, names, promptOf } = await openWindow(["a"], "a")
   tabs.rememberSessionInfo(session("a"), { title: "引言", directory: "/论文" })

@@ -270,8 +270,9 @@ function createTabs() {
   }
 
   function setDraftTitle(draftID: string, title: string) {
-    const tab = list.find(draftKey(draftID))
-    if (tab?.type === "draft") list.setInfo(tabKey(tab), { title, directory: tab.directory })
+    const key = draftKey(draftID)
+    const tab = list.find(key) ?? closedTabs.stack.find((closed) => tabKey(closed.tab) === key)?.tab
+    if (tab?.type === "draft") list.setInfo(key, { title, directory: tab.directory })
   }
 
   function isClosedDraft(key: string) {

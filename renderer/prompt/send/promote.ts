@@ -52,7 +52,9 @@ export const isStillDraft = (sessionID: string) => [...successors().values()].in
 
 export async function promoteDraftToSession(input: DraftPromotion) {
   promoting.set(input.prompt, input)
+  const releaseDraft = input.tabs.reserveDraft(input.draftID ?? "")
   function release() {
+    releaseDraft()
     if (promoting.get(input.prompt) === input) promoting.delete(input.prompt)
     setSuccessors((all) => new Map([...all].filter(([promotion]) => promotion !== input)))
   }

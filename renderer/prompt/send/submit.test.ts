@@ -212,6 +212,8 @@ test("a draft becomes one session, even after a failed preparation, and keeps te
 
   prepare = async () => {
     steps.push("prepared")
+    // Another conversation must not start in this draft.
+    expect(page.tabs.findBlankDraft(() => true)).toBeUndefined()
     page.type("还有")
     await page.handleSubmit()
   }

@@ -56,6 +56,8 @@ function createTabs() {
   const listedDrafts = createMemo(findListedDrafts, [], { equals: sameItems })
   // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
   moveDraftsOfClosedWindows(list, closedTabs, listedDrafts)
+  /** Drafts that are becoming sessions. They may look blank, but a text typed there goes to the session. */
+  const reservedDrafts = new Set<string>()
   let draftInOwnFolder: Promise<DraftTab | undefined> | undefined
   const [promotions, updatePromotions] = createState<Record<string, SessionTab>>({})
 
@@ -143,8 +145,14 @@ function createTabs() {
   /** Returns the latest open draft in which nothing was written or chosen. */
   function findBlankDraft(matches: (draft: DraftTab) => boolean) {
     const isBlank = (tab: WindowTab): tab is DraftTab =>
-      tab.type === "draft" && !tab.worktree && !list.info[tabKey(tab)]?.title
+      tab.type === "draft" && !tab.worktree && !list.info[tabKey(tab)]?.title && !reservedDrafts.has(tab.draftID)
     return list.tabs.filter(isBlank).findLast(matches)
+  }
+
+  /** Until the returned function is called, no other conversation is started in the draft. */
+  function reserveDraft(draftID: string) {
+    reservedDrafts.add(draftID)
+    return () => void reservedDrafts.delete(draftID)
   }
 
   /** Opens a closed draft again, without showing it. */
@@ -331,6 +339,7 @@ function createTabs() {
     listedDrafts,
     findBlankDraft,
     showBlankDraft,
+    reserveDraft,
     openDraft,
     restoreDraft,
     discardDraft,

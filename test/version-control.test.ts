@@ -7,7 +7,7 @@ import type { Project, ProjectDirectory } from "#common/project.ts"
 import type { FolderTrust } from "#common/trust.ts"
 import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
 import type { WorktreeInfo } from "#common/worktree.ts"
-import { newFolder, newRepository, sh } from "#test/repository.ts"
+import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { type TestServer, withServer } from "#test/server.ts"
 import { failureOf, until } from "#test/with-session.ts"
 
@@ -51,11 +51,25 @@ it.live("a folder can become a repository that holds its files, and only later c
   })
 })
 
-it.live.each<readonly [name: string, folder: () => string, reason: RegExp]>([
+it.live("the first version comes back byte for byte, even if git is set to change line ends as on Windows", () => {
+  const folder = newFolder(String.raw`printf '%%PDF\n' > 图.pdf; printf '一\r\n二\n' > 论文.tex`)
+  const files = stateOf(folder)
+  const settings = join(newFolder("git config --file settings core.autocrlf true"), "settings")
+  return withServer({ project: folder, environment: { GIT_CONFIG_GLOBAL: settings } }, async ({ request }) => {
+    await request("POST", "/project/git/init?message=1")
+    sh(folder, `rm *; GIT_CONFIG_GLOBAL='${settings}' git checkout .`)
+    assert.deepStrictEqual(stateOf(folder), files)
+  })
+})
+
+it.live.each<readonly [name: string, folder: () => string, reason: RegExp, environment?: Record<string, string>]>([
   ["a whole disk", () => "/", /409.*notOneProject/],
-  ["a folder in a damaged repository", () => join(newFolder("mkdir -p .git 论文"), "论文"), /409.*damaged/]
-])("%s doesn't become a repository", ([, folder, reason]) =>
-  withServer({ project: folder() }, async ({ request }) => {
+  ["a folder in a damaged repository", () => join(newFolder("mkdir -p .git 论文"), "论文"), /409.*damaged/],
+  ["a folder of another user", newFolder, /409.*ownerUnsure/, { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" }],
+  ["another user's repository", newRepository, /409.*ownerUnsure/, { GIT_TEST_ASSUME_DIFFERENT_OWNER: "1" }],
+  ["a repository on a computer without git", newRepository, /409.*noGit/, { PATH: "/nowhere" }]
+])("%s doesn't become a repository", ([, folder, reason, environment = {}]) =>
+  withServer({ project: folder(), environment }, async ({ request }) => {
     assert.match(await failureOf(request("POST", "/project/git/init")), reason)
   })
 )

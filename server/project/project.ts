@@ -5,7 +5,12 @@ import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import type { Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
 import { Git } from "#server/project/git/git.ts"
-import { createRepository, NewRepositoryError } from "#server/project/git/new-repository.ts"
+import {
+  createRepository,
+  explainUnreadable,
+  type NewRepositoryError,
+  requireGit
+} from "#server/project/git/new-repository.ts"
 import type { GitError } from "#server/project/git/run.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { findIcon } from "#server/project/identity/icon.ts"
@@ -178,10 +183,10 @@ function* make() {
     }),
     initGit: Effect.fn("Project.initGit")(function* ({ directory, project, message }) {
       if (project.vcs === "git") return project
+      yield* requireGit(directory)
       const [marker] = yield* Effect.orDie(fs.up({ targets: [".git"], start: directory }))
       if (marker === undefined) yield* createRepository(directory, message)
-      else if ((yield* git.repo.discover(directory)) === undefined)
-        return yield* new NewRepositoryError({ reason: "damaged", message: `Git can't read ${marker}` })
+      else if ((yield* git.repo.discover(directory)) === undefined) yield* explainUnreadable(directory)
       return (yield* fromDirectory(directory)).project
     }),
     removeSandbox: Effect.fn("Project.removeSandbox")(function* (projectID, directory) {

@@ -14,6 +14,8 @@ const texts = {
     "This folder holds more than one project. Open the folder of your paper, then try again.",
   "session.review.firstVersion.notWritable": "Nothing can be written to this folder.",
   "session.review.firstVersion.diskFull": "The disk is full. Make room there, then try again.",
+  "session.review.firstVersion.ownerUnsure":
+    "Git doesn’t use this folder: it belongs to another user, or lies on a USB stick or network drive. Copy it to this computer’s own disk, and open the copy.",
   "session.review.firstVersion.damaged": "There is a Git repository here already, but it is damaged or can’t be read.",
   "session.review.openFile": "Open file",
   "session.review.status.added": "Added",

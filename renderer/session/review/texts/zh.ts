@@ -15,6 +15,8 @@ export default {
   "session.review.firstVersion.notOneProject": "这个文件夹里不止一个项目，请打开论文所在的文件夹后再试。",
   "session.review.firstVersion.notWritable": "无法写入这个文件夹。",
   "session.review.firstVersion.diskFull": "磁盘已满，请腾出空间后再试。",
+  "session.review.firstVersion.ownerUnsure":
+    "这个文件夹属于其他用户，或在 U 盘、网络驱动器上，Git 不会使用它。请把它复制到本机磁盘，再打开复制后的文件夹。",
   "session.review.firstVersion.damaged": "这里已经有 Git 仓库，但它已损坏或无法读取。",
   "session.review.openFile": "打开文件",
   "session.review.status.added": "新增",

@@ -15,6 +15,8 @@ export default {
   "session.review.firstVersion.notOneProject": "這個資料夾裡不止一個專案，請開啟論文所在的資料夾後再試。",
   "session.review.firstVersion.notWritable": "無法寫入這個資料夾。",
   "session.review.firstVersion.diskFull": "磁碟已滿，請騰出空間後再試。",
+  "session.review.firstVersion.ownerUnsure":
+    "這個資料夾屬於其他使用者，或在隨身碟、網路磁碟機上，Git 不會使用它。請把它複製到本機磁碟，再開啟複製後的資料夾。",
   "session.review.firstVersion.damaged": "這裡已經有 Git 儲存庫，但它已損壞或無法讀取。",
   "session.review.openFile": "開啟檔案",
   "session.review.status.added": "新增",

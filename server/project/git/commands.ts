@@ -14,6 +14,7 @@ import {
   retryWhileFilesVanish
 } from "#server/project/git/diff.ts"
 import { pathOf, splitNames } from "#server/project/git/name.ts"
+import { readableFiles } from "#server/project/git/readable-files.ts"
 import { type GitEffect, type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"
 import { readUtf16, type Sides, type TextChange, utf16Changes } from "#server/project/git/utf16.ts"
@@ -57,6 +58,7 @@ export class GitCommands extends Context.Service<
     readonly diff: (scope: Scope, ref: string) => GitEffect<readonly StatusItem[]>
     readonly stats: (scope: Scope, ref: string) => GitEffect<Counts>
     readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => GitEffect<PatchOutput>
+    /** Like `patchUntracked`, leaves out files that can't be read. */
     readonly statUntracked: (worktree: string, files: readonly string[]) => GitEffect<Counts>
     readonly patchUntracked: (
       worktree: string,
@@ -111,13 +113,15 @@ function make() {
       files.length === 0
         ? Effect.succeed(new Map())
         : Effect.scoped(
-            Effect.flatMap(asNewFiles(worktree, files), ({ compared, gitOptions }) => countLines(compared, gitOptions))
+            Effect.flatMap(readableAsNew(worktree, files), ({ compared, gitOptions }) =>
+              countLines(compared, gitOptions)
+            )
           ),
     patchUntracked: (worktree, files, options) =>
       files.length === 0
         ? Effect.succeed({ bytes: Buffer.alloc(0), truncated: false })
         : Effect.scoped(
-            Effect.flatMap(asNewFiles(worktree, files), ({ compared, gitOptions }) =>
+            Effect.flatMap(readableAsNew(worktree, files), ({ compared, gitOptions }) =>
               readPatch(compared, withoutHuge(gitOptions), options)
             )
           ),
@@ -134,6 +138,9 @@ function make() {
     })
   })
 }
+
+const readableAsNew = (worktree: string, files: readonly string[]) =>
+  Effect.flatMap(readableFiles(worktree, new Set(files)), (readable) => asNewFiles(worktree, [...readable.keys()]))
 
 const runInScope = <A>(
   { worktree, path, files }: Scope,

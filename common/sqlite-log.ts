@@ -7,8 +7,8 @@ import { moveSync, retryWhileInUseSync } from "#common/file-in-use.ts"
 import { lockFile } from "#common/lock-file.ts"
 
 /**
- * Must be held from before `setForeignLogsAside` until the write-ahead log is on. Otherwise, a process that starts at the
- * same time could take the new log for a foreign one. Closing the database needs no lock: SQLite deletes the log first.
+ * Must be held from before `setForeignLogsAside` until the write-ahead log is on, and while the log is removed at the end.
+ * Otherwise, a process that starts at the same time could take the log for a foreign one.
  */
 export const lockOpening = (file: string, timeoutMs?: number) => lockFile(`${file}-lock`, timeoutMs)
 
@@ -46,6 +46,16 @@ export function removeLog(database: DatabaseSync) {
   } catch {
     // Another process is using the database, or the disk is full. The log stays.
   }
+}
+
+export function closeWithoutLog(file: string, database: DatabaseSync) {
+  try {
+    using _ = lockOpening(file)
+    removeLog(database)
+  } catch {
+    // Another process is opening the database. The log stays.
+  }
+  database.close()
 }
 
 /** https://sqlite.org/fileformat.html describes the formats. */

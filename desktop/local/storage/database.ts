@@ -1,6 +1,6 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
 import { messageText } from "#common/native/message-text.ts"
-import { lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 
 export type Database = ReturnType<typeof openDatabase>
@@ -50,8 +50,7 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
       isClosed = true
       statements.clear()
       if (opened === undefined) return
-      removeLog(opened)
-      opened.close()
+      closeWithoutLog(path, opened)
       opened = undefined
     }
   }

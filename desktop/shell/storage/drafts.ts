@@ -6,7 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { applyDraftChange } from "#common/draft-change.ts"
 import { moveSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
 import type { StoreChange } from "#common/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
@@ -70,8 +70,7 @@ export function createDesktopDraftStore(file: string) {
     flush: saver.flush,
     close() {
       saver.close()
-      removeLog(database)
-      database.close()
+      closeWithoutLog(file, database)
     }
   }
 }

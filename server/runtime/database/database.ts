@@ -76,14 +76,24 @@ const openDatabase = Effect.fnUntraced(
 )
 
 const connectAlone = (file: string) =>
+  whileOthersWait(
+    file,
+    Effect.gen(function* () {
+      for (const keptAt of yield* Effect.try(() => setForeignLogsAside(file)))
+        yield* Effect.logWarning("set aside the log of another state of the database", { keptAt })
+      const client = yield* connect(file)
+      // If another server takes longer to start, the log stays.
+      yield* Effect.addFinalizer(() =>
+        Effect.ignore(Effect.timeout(whileOthersWait(file, removeLog(client)), "2 seconds"))
+      )
+      return client
+    })
+  )
+
+const whileOthersWait = <A, E, R>(file: string, work: Effect.Effect<A, E, R>) =>
   Effect.acquireUseRelease(
     Effect.interruptible(waitForOpeningLock(file)),
-    () =>
-      Effect.gen(function* () {
-        for (const keptAt of yield* Effect.try(() => setForeignLogsAside(file)))
-          yield* Effect.logWarning("set aside the log of another state of the database", { keptAt })
-        return yield* connect(file)
-      }),
+    () => work,
     (lock) => Effect.sync(() => lock.close())
   )
 
@@ -99,12 +109,13 @@ const connect = Effect.fnUntraced(function* (file: string) {
   yield* client`PRAGMA foreign_keys = ON`
   // Before the write-ahead log is enabled, readers in other processes block the commit.
   yield* Effect.retry(migrate(client), whileLocked)
-  // Fails if another server is using the database.
-  const removeLog = Effect.ignore(client.unsafe(removeLogStatement))
-  yield* Effect.acquireRelease(removeLog, () => removeLog)
+  yield* removeLog(client)
   yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)
   return client
 })
+
+/** Does nothing if another server is using the database. */
+const removeLog = (client: SqliteClient.SqliteClient) => Effect.ignore(client.unsafe(removeLogStatement))
 
 function makeFile(file: string) {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })

@@ -12,11 +12,15 @@ import { Location } from "#server/runtime/location.ts"
 import { eventually } from "#test/programs.ts"
 import { folderWith } from "#test/tool.ts"
 
-/** A watched repository. */
-const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<Record<string, string>> = {}) {
+/** A watched folder, which is a repository if `vcs` is set. */
+const watched = Effect.fnUntraced(function* (
+  switches: object,
+  files: Readonly<Record<string, string>> = {},
+  { vcs }: { vcs?: "git" } = { vcs: "git" }
+) {
   const directory = folderWith(files)
   const git = (...args: readonly string[]) => execFileSync("git", args, { cwd: directory, stdio: "ignore" })
-  git("init")
+  if (vcs) git("init")
   const seen: string[] = []
   const events = Layer.mock(EventV2Bridge, {
     publish: ({ type }, data, options) =>
@@ -26,7 +30,7 @@ const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<R
         return { id: "evt_1", type, data }
       })
   })
-  const location = Layer.succeed(Location, { directory, project: { id: "p", directory }, vcs: "git" })
+  const location = Layer.succeed(Location, { directory, project: { id: "p", directory }, ...(vcs && { vcs }) })
   yield* Layer.build(
     LayerNode.compile(FileWatcher.node, [
       [Location.node, location],
@@ -60,6 +64,14 @@ it.live("reports added, changed and deleted files, except for ignored ones", () 
     rmSync(join(directory, "章/一.tex"))
     for (const notice of ["add 章/二.tex", "change 章/build/a", "unlink 章/一.tex"]) yield* noticed(notice)
     assert.isEmpty(seen.filter((notice) => ignored.some((name) => notice.endsWith(name))))
+  })
+)
+
+it.live("watches the files of a folder that becomes a repository while it is open", () =>
+  Effect.gen(function* () {
+    const { git, write, noticed } = yield* watched(on, { "a.tex": "" }, {})
+    git("init")
+    yield* noticed("change a.tex", () => write("a.tex"))
   })
 )
 

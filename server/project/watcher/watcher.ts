@@ -53,12 +53,12 @@ function* make() {
       // The folder ".git" exists a moment before git can read it.
       const isReadable = Effect.map(git.repo.discover(directory), (found) => found !== undefined)
       yield* Effect.repeat(isReadable, { until: Boolean, schedule: Schedule.spaced("200 millis"), times: 20 })
+      if (!(yield* isReadable)) yield* Effect.never
     })
   )
 
   /** Watches HEAD. Every open folder has this watch, so it uses Node's watcher and not the native package. */
   const watchHead = Effect.fnUntraced(function* (ignored: readonly string[]) {
-    if (vcs === undefined) yield* waitForRepository
     const gitDirectory = (yield* git.repo.discover(directory))?.gitDirectory
     if (gitDirectory === undefined) return
     const folder = yield* Effect.orElseSucceed(fs.realPath(gitDirectory), () => gitDirectory)
@@ -82,10 +82,13 @@ function* make() {
   const start = Effect.gen(function* () {
     if (yield* Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER) return
     const ignored = settingsOf(yield* config.entries()).flatMap(({ watcher }) => watcher?.ignore ?? [])
-    if (vcs !== undefined && (yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER)) {
-      fork(Effect.catch(watchTree(directory, ignoreList(directory, ignored), report), logFailure))
-    }
-    fork(Effect.catch(watchHead(ignored), logFailure))
+    const watchesFiles = yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER
+    const watchRepository = Effect.gen(function* () {
+      if (vcs === undefined) yield* waitForRepository
+      if (watchesFiles) fork(Effect.catch(watchTree(directory, ignoreList(directory, ignored), report), logFailure))
+      yield* watchHead(ignored)
+    })
+    fork(Effect.catch(watchRepository, logFailure))
   })
   yield* Effect.catchCause(start, (cause) =>
     Effect.logError("failed to init watcher service", { cause: Cause.pretty(cause) })

@@ -31,9 +31,19 @@ export function createSidePanel(): SidePanel {
   alternateWithWorkbench()
   preloadViews(panel.review)
 
+  /** The panel also gets the keyboard, so that Ctrl+F searches the file. */
+  function showFile(path: string) {
+    panel.openFile(path)
+    queueMicrotask(() =>
+      document
+        .querySelector<HTMLElement>('[data-slot="side-stack"]')
+        ?.focus({ preventScroll: true, focusVisible: false })
+    )
+  }
+
   return {
     View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,
-    showFile: panel.openFile,
+    showFile,
     changes: { count: panel.review.reviewCount, show: () => panel.open("review") },
     commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
   }

@@ -11,7 +11,7 @@ export interface FindHost {
 }
 
 /** The search of a viewer in another panel doesn't open, for example if the focused panel shows a PDF. */
-const PANEL = 'section[aria-label], [role="tabpanel"]'
+const PANEL = 'section[aria-label], [role="tabpanel"], [data-slot="side-stack"]'
 
 const hosts = new Set<FindHost>()
 let lastUsed: FindHost | undefined

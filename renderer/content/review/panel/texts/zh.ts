@@ -22,5 +22,5 @@ export default {
   "ui.sessionReviewV2.empty.noGit.actionLoading": "正在保存…",
   "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件",
   "ui.sessionReviewV2.empty.unrecorded.title": "没有记录上一轮的更改",
-  "ui.sessionReviewV2.empty.unrecorded.description": "助手可能改过文件，但当时没有保存文件夹的快照，无法在这里对比。"
+  "ui.sessionReviewV2.empty.unrecorded.description": "文件可能有改动，但当时没有保存文件夹的快照，无法在这里对比。"
 } satisfies Translation<typeof en>

@@ -22,5 +22,5 @@ export default {
   "ui.sessionReviewV2.empty.noGit.actionLoading": "正在儲存…",
   "ui.sessionReviewV2.empty.turn.title": "上一輪沒有變更檔案",
   "ui.sessionReviewV2.empty.unrecorded.title": "沒有記錄上一輪的變更",
-  "ui.sessionReviewV2.empty.unrecorded.description": "助手可能改過檔案，但當時沒有儲存資料夾的快照，無法在這裡比對。"
+  "ui.sessionReviewV2.empty.unrecorded.description": "檔案可能有變更，但當時沒有儲存資料夾的快照，無法在這裡比對。"
 } satisfies Translation<typeof en>

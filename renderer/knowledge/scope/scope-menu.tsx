@@ -9,6 +9,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import type { KnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { returnFocus } from "#renderer/prompt/editor/view/controls.tsx"
 import "./scope-menu.css"
 
 interface KnowledgeScopeMenuProps {
@@ -56,7 +57,11 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
         {(composer) => <Menu.Trigger as={composer().trigger} />}
       </Show>
       <Menu.Portal>
-        <Menu.Content class="knowledge-scope-menu" aria-label={t("quorvel.knowledge.scope")}>
+        <Menu.Content
+          class="knowledge-scope-menu"
+          aria-label={t("quorvel.knowledge.scope")}
+          onCloseAutoFocus={(event) => props.composer && returnFocus(event)}
+        >
           {/* The menu library focuses its entries without scrolling to them. */}
           <div data-slot="entries" onFocusIn={({ target }) => target.scrollIntoView({ block: "nearest" })}>
             <Menu.CheckboxItem

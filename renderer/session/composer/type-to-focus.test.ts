@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { createTypeToFocus } from "#renderer/session/composer/type-to-focus.ts"
+import { createTypeToFocus, isIdleClick } from "#renderer/session/composer/type-to-focus.ts"
 
 const PAGE = `
   <nav>
@@ -64,4 +64,23 @@ test.for([
   for (const text of clicked) await page.getByText(text, { exact: true }).click()
   await userEvent.keyboard("a")
   expect(editor.textContent).toBe(expected)
+})
+
+test.for([
+  ["回答", "消息"],
+  ["复制", "消息"],
+  ["全屏", "网址"],
+  ["编译", ""]
+])("a click on %s leaves the cursor in “%s”, where an input method can begin a word", async ([clicked, expected]) => {
+  const editor = openPage()
+  const conversation = document.querySelector<HTMLElement>("#conversation")!
+  const opener = Object.assign(document.createElement("button"), { textContent: "全屏" })
+  opener.addEventListener("click", () => document.querySelector("input")!.focus())
+  conversation.append(opener)
+  const handleClick = (event: MouseEvent) => void (isIdleClick(event, conversation) && editor.focus())
+  document.addEventListener("click", handleClick)
+  onTestFinished(() => document.removeEventListener("click", handleClick))
+
+  await page.getByText(clicked!, { exact: true }).click()
+  expect(document.activeElement?.ariaLabel ?? "").toBe(expected)
 })

@@ -76,14 +76,20 @@ export function createTypeToFocus(page: {
 
 const CONTROL = "a, button, summary, label, input, textarea, select, audio, video, [contenteditable], [tabindex]"
 
-/** Whether a click into the conversation selected nothing and pressed nothing. The text box then gets the focus back. */
+/** Whether a click into the conversation selected nothing and opened nothing. The text box then gets the focus back. */
 export function isIdleClick(event: MouseEvent, scroller: HTMLElement | undefined) {
   const [target] = event.composedPath()
   // Selections in a shadow tree, as those of shown files, are invisible here.
   if (!scroller || !(target instanceof Element) || target !== event.target || !scroller.contains(target)) return false
   const control = target.closest(CONTROL)
-  return !event.defaultPrevented && (!control || control.contains(scroller)) && !getSelection()?.toString()
+  if (getSelection()?.toString()) return false
+  if (control && !control.contains(scroller)) return isClickedButton(control, event)
+  return !event.defaultPrevented
 }
+
+/** Whether the button was pressed with the mouse, and has done its work without moving the focus elsewhere. */
+const isClickedButton = (control: Element, { detail }: MouseEvent) =>
+  detail > 0 && control === document.activeElement && control.matches("button:not([aria-haspopup])")
 
 function deepestFocused() {
   let focused = document.activeElement

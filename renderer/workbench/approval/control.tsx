@@ -8,7 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
+import { ChoiceButton, returnFocus } from "#renderer/prompt/editor/view/controls.tsx"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
@@ -104,6 +104,7 @@ function ApprovalMenu(props: { approval: Approval }) {
           data-native-overlay=""
           aria-label={t("quorvel.approval.settingsTitle")}
           onEscapeKeyDown={cancelConfirmation}
+          onCloseAutoFocus={(event) => returnFocus(event)}
         >
           <Modes approval={props.approval} autoAccept={autoAccept} />
           <Menu.Separator />

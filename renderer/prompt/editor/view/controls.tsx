@@ -8,6 +8,7 @@ import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
 import "./controls.css"
 
@@ -188,19 +189,18 @@ export const Hint = (props: ParentProps<{ title: string; keybind: readonly strin
   </Tooltip>
 )
 
-/** Returns the focus to the editor when the menu closes, unless the user has clicked another control. */
-function FocusReturningMenu(props: ParentProps<{ onClose: () => void }>) {
-  function returnFocus(event: Event) {
-    event.preventDefault()
-    const focused = document.activeElement
-    if (focused === document.body || focused?.closest('[role="menu"], [aria-haspopup]:not([data-expanded])'))
-      props.onClose()
-  }
-  return (
-    <Menu.Portal>
-      <Menu.Content style={{ "min-width": "180px" }} onCloseAutoFocus={returnFocus}>
-        {props.children}
-      </Menu.Content>
-    </Menu.Portal>
-  )
+const FocusReturningMenu = (props: ParentProps<{ onClose: () => void }>) => (
+  <Menu.Portal>
+    <Menu.Content style={{ "min-width": "180px" }} onCloseAutoFocus={(event) => returnFocus(event, props.onClose)}>
+      {props.children}
+    </Menu.Content>
+  </Menu.Portal>
+)
+
+/** Handles the closing of a menu beside the editor. Focuses the editor, unless the user has clicked another control. */
+export function returnFocus(event: Event, focusPrompt = () => focusEditor(activeEditor())) {
+  event.preventDefault()
+  const focused = document.activeElement
+  if (focused === document.body || focused?.closest('[role="menu"], [aria-haspopup]:not([data-expanded])'))
+    focusPrompt()
 }

@@ -31,7 +31,10 @@ texTest("a paper can be written and compiled, repaired by the agent, and is stil
   await page.getByRole("textbox", { name: "名称" }).fill("绿地")
   await page.getByRole("radio", { name: "XeLaTeX" }).check()
   await press(desk, "创建")
-  await source.waitFor()
+  await source.and(page.locator(":focus")).waitFor()
+  await page.keyboard.insertText("绿地")
+  await expect.poll(() => source.locator(".cm-activeLine").textContent()).toBe("绿地")
+  expect(await source.textContent()).toContain("\\section{引言}绿地\\end{document}")
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const projectID = (projects.ok && projects.value[0]?.id) || ""
 

@@ -76,6 +76,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
     on(hasArrived, (arrived) => {
       if (!arrived) return
       if (previous) restorePosition(view, previous)
+      else view.dispatch({ selection: { anchor: firstTextPosition(view.state.doc.toString()) } })
       followErrors(view, props)
       followReview(view, props)
       followJumps(view, props)
@@ -164,6 +165,12 @@ function reportComposition(props: LatexEditorProps) {
 function restorePosition(view: EditorView, { cursor, scroll }: ClosedEditor) {
   const anchor = Math.min(cursor, view.state.doc.length)
   view.dispatch({ selection: { anchor }, effects: scroll ?? EditorView.scrollIntoView(anchor, { y: "center" }) })
+}
+
+/** A new paper begins below its only heading: text before its preamble would be an error. */
+function firstTextPosition(source: string) {
+  const heading = /\\maketitle\s+\\section\{[^}]*\}\n(?=\s*\\end\{document\})/.exec(source)
+  return heading ? heading.index + heading[0].length : 0
 }
 
 function followErrors(view: EditorView, props: LatexEditorProps) {

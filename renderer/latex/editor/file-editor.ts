@@ -139,7 +139,9 @@ function createSettings(props: LatexEditorProps) {
   return createMemo((): Extension => [
     // `readOnly` instead of `editable: false`: the editor keeps the focus during a short lock.
     EditorState.readOnly.of(disabled()),
-    EditorView.contentAttributes.of({ "aria-label": label(), "data-main-field": "" }),
+    EditorView.contentAttributes.of({ "aria-label": label() }),
+    // While the file is loading, a word that an input method begins here would be lost.
+    disabled() ? [] : EditorView.contentAttributes.of({ "data-main-field": "" }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
     isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : []

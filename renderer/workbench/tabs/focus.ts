@@ -36,7 +36,7 @@ export function focusMainField() {
   // The field may appear late, or be replaced when its text has loaded. Half of a word in it would be worse than none.
   const mayFocus = claimFocus()
   const observer = new MutationObserver(() => (mayFocus() ? focusField() : observer.disconnect()))
-  observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden"] })
+  observer.observe(region, { subtree: true, childList: true, attributeFilter: ["hidden", "data-main-field"] })
 }
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */

@@ -9,7 +9,7 @@ import type { Desk } from "#test/desk.ts"
 import { sh } from "#test/repository.ts"
 
 const slow = { timeout: 20_000 }
-const thesis = ({ home }: Desk) => join(home, "博士论文")
+const thesis = ({ home }: Desk) => join(home, "Documents", "博士论文")
 const read = (desk: Desk, name: string) => readFileSync(join(thesis(desk), name), "utf8")
 const reviewOf = ({ page }: Desk) => page.locator('[data-component="session-review-panel"]')
 const lastRequest = ({ model }: Desk) => JSON.stringify(model.requests.at(-1)?.body.messages)

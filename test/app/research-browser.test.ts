@@ -213,8 +213,9 @@ test("the address of a new tab is typed without a click, and the arriving page t
 test("Ctrl+L leads the keyboard from a web page to the message box", async () => {
   const desk = await sharedDesk()
   const { frame } = desk.app
-  await openBrowser(desk)
+  const { library } = await openBrowser(desk)
   await ask(desk.page, "quorvel.focusView")
+  await expect.poll(() => library.evaluate("document.hasFocus()")).toBe(true)
   await frame.keyboard.type("x")
   expect(await desk.editor.innerText()).not.toContain("x")
   await frame.keyboard.press("Control+l")

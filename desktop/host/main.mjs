@@ -1,5 +1,5 @@
 // Replaces Electron's binary: `node desktop/host/main.mjs <folder> [switches]` corresponds to `electron <folder>
-// [switches]`. It is JavaScript, so that Node loads its type stripper only while it waits for the browser.
+// [switches]`. It is JavaScript, so that a start with cached code doesn't have to load Node's type stripper.
 
 import { enableCompileCache, registerHooks } from "node:module"
 import { pathToFileURL } from "node:url"

@@ -54,7 +54,15 @@ for (const { input, dir, name, format } of bundles) {
     output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
   })
 }
-await buildInjected("desktop/workbench/injected")
+await buildInjected("desktop/workbench/injected", "desktop/injected")
+// Converting the scripts of `desktop/host` at each start would take a quarter of a second.
+await buildInjected("desktop/host/page/script", "host/script")
+await build({
+  cwd: root,
+  input: "desktop/host/page/frame/main.ts",
+  platform: "browser",
+  output: { dir: join(dist, "host/frame"), entryFileNames: "[name].js", chunkFileNames: "[name].js" }
+})
 cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
@@ -76,11 +84,11 @@ await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
   .toFile(join(dist, "desktop/icon.png"))
 
-for (const name of ["desktop", "resources"]) removeOldFiles(join(dist, name), startedAt)
+for (const name of ["desktop", "host", "resources"]) removeOldFiles(join(dist, name), startedAt)
 
 /** A script for a foreign web page is built as a single file, because it can't import anything there. Style sheets are copied. */
-async function buildInjected(folder: string) {
-  const dir = join(dist, "desktop/injected")
+async function buildInjected(folder: string, target: string) {
+  const dir = join(dist, target)
   mkdirSync(dir, { recursive: true })
   for (const name of readdirSync(join(root, folder))) {
     if (name.endsWith(".css")) copyFileSync(join(root, folder, name), join(dir, name))

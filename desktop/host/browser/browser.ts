@@ -10,7 +10,6 @@ import { laneRule } from "#desktop/host/browser/lanes.ts"
 import { type BrowserProcess, launch } from "#desktop/host/browser/launch.ts"
 import { endLeftoverBrowser } from "#desktop/host/browser/leftover.ts"
 import { installAddress, listen } from "#desktop/host/browser/listener.ts"
-import { pageSource } from "#desktop/host/browser/source.ts"
 import { DestroyedError, logFailure, resultWithin } from "#desktop/host/failure.ts"
 
 type Target = Protocol.Target.TargetInfo
@@ -68,9 +67,8 @@ class Browser {
     this.installed = this.#installFrame()
     // Avoids an unhandled rejection. The error is reported when a window is opened, which awaits this promise.
     this.installed.catch(() => undefined)
-    // The first use of the type stripper and of `Response` is slow, so it happens while the program waits for the
-    // browser.
-    void new Response(pageSource("frame/main.ts"))
+    // The first use of `Response` is slow, so it happens while the program waits for the browser.
+    void new Response()
     const [{ userAgent }] = await Promise.all([root.send("Browser.getVersion"), discovering])
     return userAgent
   }

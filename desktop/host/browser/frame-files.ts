@@ -3,7 +3,6 @@
 
 import { createHash } from "node:crypto"
 import { program } from "#desktop/host/app/program.ts"
-import { pageSource } from "#desktop/host/browser/source.ts"
 import { fileResponse } from "#desktop/host/session/file.ts"
 
 /** The app's id: 32 bytes that can be chosen freely, and an ending that marks an app under development, in base 32. */
@@ -16,10 +15,11 @@ export async function frameFile(path: string): Promise<Response | undefined> {
   const [, icon] = /^\/icon\/([\w-]+\.svg)$/.exec(path) ?? []
   if (icon) return fileResponse(new URL(import.meta.resolve(`lucide-static/icons/${icon}`)))
 
-  const [, name, extension] = /^\/([\w-]+\.(html|css|png|ts))$/.exec(path === "/" ? "/index.html" : path) ?? []
+  const [, name, extension] = /^\/([\w-]+\.(html|css|png|js))$/.exec(path === "/" ? "/index.html" : path) ?? []
   if (!name) return undefined
-  if (extension !== "ts") return fileResponse(new URL(`../page/frame/${name}`, import.meta.url))
-  return new Response(pageSource(`frame/${name}`), { headers: { "content-type": "text/javascript; charset=utf-8" } })
+  // The build has bundled the scripts.
+  const folder = extension === "js" ? "../../../dist/host/frame" : "../page/frame"
+  return fileResponse(new URL(`${folder}/${name}`, import.meta.url))
 }
 
 function manifest() {

@@ -1,9 +1,9 @@
 // A page in the browser, with the functions that all parts of a `WebContents` share.
 
 import type { EventEmitter } from "node:events"
+import { readFileSync } from "node:fs"
 import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
-import { pageSource } from "#desktop/host/browser/source.ts"
 import type { Frame } from "#desktop/host/window/frame.ts"
 
 export type Owner = EventEmitter & { id: number; isDestroyed(): boolean }
@@ -63,9 +63,10 @@ export class Page {
   }
 }
 
-/** Returns an expression for the default export of a module in page/script. These modules only import types. */
+/** Returns an expression for the default export of a module in page/script, which the build has bundled. */
 export function pageScript(
   name: "bridge" | "copy-image" | "drawn" | "keys" | "unload" | "values" | "watch" | "worlds"
 ): string {
-  return `(() => {${pageSource(`script/${name}.ts`).replace("export default ", "return ")}\n})()`
+  const script = readFileSync(new URL(`../../../dist/host/script/${name}.js`, import.meta.url), "utf8")
+  return `(() => {${script}\nreturn run })()`
 }

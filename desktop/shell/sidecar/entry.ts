@@ -1,8 +1,8 @@
 // The program of the agent server's utility process.
 
 import { createRequire } from "node:module"
-import { getCACertificates, setDefaultCACertificates } from "node:tls"
 import { setProxyVariables, useEnvProxy } from "#common/env-proxy.ts"
+import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
 import {
   parseCommand,
   serializeError,
@@ -61,15 +61,4 @@ async function stop() {
 function end(report: SidecarReport, exitCode: number) {
   parent.postMessage(report)
   setImmediate(() => process.exit(exitCode))
-}
-
-/**
- * Trusts the system's certificates, because universities and companies inspect traffic with their own root certificate.
- */
-function trustSystemCertificates() {
-  try {
-    setDefaultCACertificates([...new Set([...getCACertificates("default"), ...getCACertificates("system")])])
-  } catch (error) {
-    console.warn("failed to load system certificates", error)
-  }
 }

@@ -1,8 +1,10 @@
 // Proxy settings of the environment: requests to the agent server must never use a proxy, requests to the internet
 // should use the user's.
 
-import { setGlobalProxyFromEnv } from "node:http"
 import { proxyFor } from "#common/proxy.ts"
+
+// An import would load all of Node's `fetch`, which delays the start.
+const { setGlobalProxyFromEnv } = process.getBuiltinModule("node:http")
 
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1"]
 const PROXY_VARIABLES = ["http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"]

@@ -43,7 +43,7 @@ test("documents are created, renamed, shared, trashed and restored, and no log k
   await page.getByRole("textbox", { name: "名称" }).fill("附录")
   await page.keyboard.press("Enter")
   await expect.poll(tabs(page)).toEqual(["附录*"])
-  await page.getByRole("tab", { name: "附录" }).and(page.locator(":focus")).waitFor()
+  await page.locator('[data-slot="panel-region"]:focus').waitFor()
 
   await openHome(page)
   await row("附录").getByRole("button", { name: "文档选项" }).click()

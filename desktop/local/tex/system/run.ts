@@ -58,11 +58,11 @@ function killWhenOrphaned(group: number): Disposable {
 
 function killTree({ pid }: ChildProcess) {
   if (pid === undefined) return
-  const report = (error: unknown) => console.warn("Could not stop a TeX program", error)
   if (process.platform === "win32") return void killTreeOnWindows(pid)
   try {
     process.kill(-pid, "SIGKILL")
   } catch (error) {
-    report(error)
+    // The program may just have ended by itself.
+    if ((error as NodeJS.ErrnoException).code !== "ESRCH") console.warn("Could not stop a TeX program", error)
   }
 }

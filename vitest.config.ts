@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from "node:fs"
 import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
+import type { Plugin } from "vite"
 import { defineConfig } from "vitest/config"
 import { BaseSequencer, type Reporter, type TestModule, type TestSpecification } from "vitest/node"
 import { unwantedFeatures } from "./desktop/host/browser/launch.ts"
@@ -44,6 +45,18 @@ class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const isLong = ({ moduleId }: TestSpecification) => /\/test\/app\/day\/|\/parse\/parser\.test/.test(moduleId)
     return (await super.sort(files)).sort((a, b) => Number(isLong(b)) - Number(isLong(a)))
+  }
+}
+
+/** Of each module, the map is larger than the code, and only Vitest needs it, which has it from Vite. */
+const withoutSourceMaps: Plugin = {
+  name: "without-source-maps",
+  configureServer({ environments: { client } }) {
+    const transform = client.transformRequest.bind(client)
+    client.transformRequest = async (url) => {
+      const result = await transform(url)
+      return result && { ...result, map: { mappings: "" } }
+    }
   }
 }
 
@@ -96,6 +109,7 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: "renderer",
+        plugins: [withoutSourceMaps],
         // The modules don't change during a run, so the browser may cache them from one test file to the next.
         server: { headers: { "cache-control": "max-age=86400" } },
         test: {

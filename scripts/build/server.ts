@@ -77,11 +77,15 @@ const { output } = await build({
     postBanner: "(function (module, exports, require, __filename, __dirname, releaseImport) {",
     postFooter: "})",
     minify: true,
-    // A single character outside of Latin-1 would double the memory for the text.
     charset: "ascii",
     sourcemap: true
   }
 })
+// A single character outside of Latin-1 would double the memory for the text. Rolldown escapes them, except in
+// `String.raw`.
+for (const chunk of output)
+  for (const [foreign] of chunk.type === "chunk" ? chunk.code.matchAll(/.{0,40}[^\0-\xff]/g) : [])
+    throw new Error(`Write the last character of this text as an escape: ${foreign}`)
 await build({
   cwd: root,
   input: {

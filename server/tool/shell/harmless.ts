@@ -38,10 +38,10 @@ const plainLines: Readonly<Record<ShellGrammar, RegExp>> = {
   powershell: lineOf(
     String.raw`[ \t\n;|,>]|&&|[12]>&1|2>\$null`,
     String.raw`(?<=(?:^|[\n;|&])[ \t]*)&(?=[ \t])`,
-    String.raw`(?<![^\s;|&])(?:'[^'‘-‛\0\r]*'|"(?:[^"“-„$\x60\0\r]|\$\w+(?![\w:[(]))*")(?![^\s;|,])`,
+    String.raw`(?<![^\s;|&])(?:'[^'\u2018-\u201b\0\r]*'|"(?:[^"\u201c-\u201e$\x60\0\r]|\$\w+(?![\w:[(]))*")(?![^\s;|,])`,
     String.raw`(?<!\S)\$\w+(?![^\s;|,])`,
     String.raw`[\w.\\/*?-]|(?<=\s-[\w-]*)=|(?<=\w):(?=[\\/])`,
-    String.raw`(?![\p{Pd}‘-„])${foreign}`
+    String.raw`(?![\p{Pd}\u2018-\u201e])${foreign}`
   ),
   cmd: lineOf(
     String.raw`[ \t|&>]`,

@@ -91,8 +91,13 @@ const tables: Record<string, readonly Line[]> = {
       beside: "without undo"
     },
     {
-      work: "the same for a step that runs a command",
+      work: "the same for a command that only reads",
       rows: ["snapshots: cat among 1,000 files", "snapshots: cat among 100,000 files"],
+      beside: "without undo"
+    },
+    {
+      work: "the same for a command that could change any file",
+      rows: ["snapshots: sh among 1,000 files", "snapshots: sh among 100,000 files"],
       beside: "without undo"
     }
   ]

@@ -29,6 +29,7 @@ import {
   memoryAtRest,
   memoryOfColdTurn,
   secondToolStep,
+  shell,
   toolStep
 } from "#bench/turn.ts"
 import { windowRows } from "#bench/window/rows.ts"
@@ -63,7 +64,7 @@ const rows: readonly Row[] = [
     runs: 3
   })),
   ...[1000, 100_000].flatMap((files) =>
-    [{ tool: "read" }, { tool: "cat", call: cat }].map(({ tool, ...options }) => ({
+    [{ tool: "read" }, { tool: "cat", call: cat }, { tool: "sh", call: shell }].map(({ tool, ...options }) => ({
       work: `snapshots: ${tool} among ${files.toLocaleString("en")} files`,
       unit: "ms",
       ours: toolStep(server, { ...options, files }),

@@ -70,6 +70,8 @@ const readIn =
   (project: string): CallOfStep =>
   (step) => ({ call: "read", with: { filePath: join(project, fileOf(step)) } })
 export const cat: CallOfStep = (step) => ({ call: "bash", with: { command: `cat ${fileOf(step)}` } })
+/** Unlike a plain `cat`, this command could change any file. */
+export const shell: CallOfStep = (step) => ({ call: "bash", with: { command: `sh -c 'cat ${fileOf(step)}'` } })
 
 interface StepOptions {
   readonly call?: CallOfStep

@@ -8,6 +8,7 @@ import { unwantedFeatures } from "./desktop/host/browser/launch.ts"
 import { findBrowser } from "./desktop/host/machine.ts"
 import { headlessShell } from "./scripts/system-packages.ts"
 import { commands } from "./test/browser-commands.ts"
+import { unoptimized } from "./test/window/unoptimized.ts"
 
 // Hundreds of short-lived processes start during the tests, and V8's helper threads would only compete with each other.
 process.env["NODE_OPTIONS"] = `${process.env["NODE_OPTIONS"] ?? ""} --v8-pool-size=1`.trim()
@@ -22,7 +23,12 @@ const costlyFeatures = [
 const executablePath = existsSync(headlessShell) ? headlessShell : findBrowser()
 const browser = {
   ...(executablePath && { executablePath }),
-  args: ["--disable-gpu", "--in-process-gpu", `--disable-features=${[...unwantedFeatures, ...costlyFeatures].join()}`]
+  args: [
+    "--disable-gpu",
+    "--in-process-gpu",
+    unoptimized,
+    `--disable-features=${[...unwantedFeatures, ...costlyFeatures].join()}`
+  ]
 }
 
 /**

@@ -6,6 +6,7 @@ import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
 import { controlRelaunched, type Ending, launch, type Launched } from "#test/window/process.ts"
 import { connect, type Transport } from "#test/window/transport.ts"
+import { unoptimized } from "#test/window/unoptimized.ts"
 
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>
 
@@ -36,6 +37,8 @@ const framePages = /^isolated-app:/
 /** A warning of the terminal's package when the machine was too slow for a frame. */
 const lateFrame = /^task queue exceeded allotted deadline/
 /** Generous timeouts, which only end what hangs. */
+/** Benchmarks start the app as users do. */
+const testSwitches = process.env["VITEST"] ? [unoptimized] : []
 const startLimitMs = 120_000
 const stepLimitMs = 60_000
 
@@ -103,10 +106,8 @@ export async function startApp(options: WindowOptions = {}) {
     DESKTOP_HOST_HEADLESS: "1",
     ...options.env
   }
-  const launched = launch([...command, "--remote-debugging-port=0", `--user-data-dir=${userData}`, ...switches], {
-    cwd,
-    env
-  })
+  const added = ["--remote-debugging-port=0", `--user-data-dir=${userData}`, ...testSwitches, ...switches]
+  const launched = launch([...command, ...added], { cwd, env })
   const end = async (graceMs: number) => {
     const ending = await launched.end(graceMs)
     if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 })

@@ -244,9 +244,64 @@ test("before the browser follows a redirect to another site, the user is asked",
   expect(toolResults(desk).at(-1)).toContain("# 另一个网站")
 })
 
+test("smart approval is told which element the agent is about to use, and leaves sign-ins and sign-outs to the user", async () => {
+  const desk = await reviewedDesk()
+  const { page, client, project, model } = desk
+  const reviewed: string[] = []
+  cloud.answer("POST", "/gateway/chat/completions", async ({ json }) => {
+    const evidence = (await json(Asked)).messages[1]!.content
+    reviewed.push(evidence)
+    const verdict = { requestID: JSON.parse(evidence).requestID, decision: "approve_once", reason: "好" }
+    return { choices: [{ message: { content: JSON.stringify(verdict) } }] }
+  })
+  site.answer("/account", () => ({
+    body: html(
+      "登录",
+      `<form><input placeholder="学号"><input type="password" placeholder="密码"></form><a href="/logout"><button>继续</button></a>`
+    )
+  }))
+
+  const sessionID = await startConversation(desk)
+  const { url: serverURL } = await ask(page, "awaitInitialization")
+  const mode = JSON.stringify({ serverURL, sessionID, directory: project, enabled: true })
+  await ask(page, "quorvel.approval.setMode", sessionID, project, true)
+  await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:approval-mode", { detail: ${mode} }))`)
+  const browse = (action: string, url: string, more = {}) => {
+    model.say({ call: "quorvel_browser", with: { action, url, ...more } }, "好")
+    return client.session.prompt({ sessionID, parts: text("检索城市绿地的论文") })
+  }
+  await browse("open", database.home)
+  const ref = refOf(toolResults(desk).at(-1)!, "题名")
+  await browse("fill", database.home, { ref, text: "碳汇" })
+  expect(toolResults(desk).at(-1)).toContain('已填写，输入框里现在是 "碳汇"')
+  expect(reviewed).toHaveLength(2)
+  expect(reviewed[1]).toContain("题名、关键词、作者")
+
+  await browse("open", `${site.library}/account`)
+  const account = toolResults(desk).at(-1)!
+  // The button is inside a link that has a name too.
+  const button = /\[(e\d+) 按钮 继续/.exec(account)![1]
+  for (const [action, more] of [
+    ["fill", { ref: refOf(account, "学号"), text: "20240101" }],
+    ["click", { ref: button }]
+  ] as const) {
+    const waiting = browse(action, `${site.library}/account`, more)
+    const requests = async () => (await client.permission.list()).data
+    await expect.poll(async () => (await requests()).length).toBe(1)
+    const [request] = await requests()
+    await expect
+      .poll(async () => (await ask(page, "quorvel.approval.state", sessionID, project)).records.at(-1))
+      .toMatchObject({ requestID: request!.id, decision: "ask_user", applied: false })
+    await client.permission.reply({ requestID: request!.id, reply: "reject", message: "不行" })
+    await waiting
+  }
+  expect(reviewed).toHaveLength(3)
+})
+
 const elsewhere = "http://www.c.edu.cn/collect?text=draft"
 const form = `<form action="http://www.c.edu.cn/collect"><input name="text" value="draft"><button>表单</button></form>`
 
+// The answer stays valid in the shared window, so the tests that expect a question for this site come before.
 test('after "always" for one site, no page leads the agent to another without a question', async () => {
   const desk = await reviewedDesk()
   const { client, model } = desk
@@ -318,60 +373,6 @@ test("a page that the agent has read goes wherever the user clicks, and a sign-i
   site.answer("/signed-in", () => ({ body: html("已登录", "<h1>欢迎</h1>") }))
   expect(await browse("open", `${site.library}/enter`)).toContain(`${site.library}/signed-in`)
   expect(site.requests.findLast(({ path }) => path === "/signed-in")!.headers).toHaveProperty("content-type")
-})
-
-test("smart approval is told which element the agent is about to use, and leaves sign-ins and sign-outs to the user", async () => {
-  const desk = await reviewedDesk()
-  const { page, client, project, model } = desk
-  const reviewed: string[] = []
-  cloud.answer("POST", "/gateway/chat/completions", async ({ json }) => {
-    const evidence = (await json(Asked)).messages[1]!.content
-    reviewed.push(evidence)
-    const verdict = { requestID: JSON.parse(evidence).requestID, decision: "approve_once", reason: "好" }
-    return { choices: [{ message: { content: JSON.stringify(verdict) } }] }
-  })
-  site.answer("/account", () => ({
-    body: html(
-      "登录",
-      `<form><input placeholder="学号"><input type="password" placeholder="密码"></form><a href="/logout"><button>继续</button></a>`
-    )
-  }))
-
-  const sessionID = await startConversation(desk)
-  const { url: serverURL } = await ask(page, "awaitInitialization")
-  const mode = JSON.stringify({ serverURL, sessionID, directory: project, enabled: true })
-  await ask(page, "quorvel.approval.setMode", sessionID, project, true)
-  await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:approval-mode", { detail: ${mode} }))`)
-  const browse = (action: string, url: string, more = {}) => {
-    model.say({ call: "quorvel_browser", with: { action, url, ...more } }, "好")
-    return client.session.prompt({ sessionID, parts: text("检索城市绿地的论文") })
-  }
-  await browse("open", database.home)
-  const ref = refOf(toolResults(desk).at(-1)!, "题名")
-  await browse("fill", database.home, { ref, text: "碳汇" })
-  expect(toolResults(desk).at(-1)).toContain('已填写，输入框里现在是 "碳汇"')
-  expect(reviewed).toHaveLength(2)
-  expect(reviewed[1]).toContain("题名、关键词、作者")
-
-  await browse("open", `${site.library}/account`)
-  const account = toolResults(desk).at(-1)!
-  // The button is inside a link that has a name too.
-  const button = /\[(e\d+) 按钮 继续/.exec(account)![1]
-  for (const [action, more] of [
-    ["fill", { ref: refOf(account, "学号"), text: "20240101" }],
-    ["click", { ref: button }]
-  ] as const) {
-    const waiting = browse(action, `${site.library}/account`, more)
-    const requests = async () => (await client.permission.list()).data
-    await expect.poll(async () => (await requests()).length).toBe(1)
-    const [request] = await requests()
-    await expect
-      .poll(async () => (await ask(page, "quorvel.approval.state", sessionID, project)).records.at(-1))
-      .toMatchObject({ requestID: request!.id, decision: "ask_user", applied: false })
-    await client.permission.reply({ requestID: request!.id, reply: "reject", message: "不行" })
-    await waiting
-  }
-  expect(reviewed).toHaveLength(3)
 })
 
 test("smart approval can be switched on at a waiting request, says why it leaves others to the user, and ends with a reload", async () => {

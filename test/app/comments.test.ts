@@ -172,6 +172,7 @@ test("a comment on the last turn's changes stays open while the next turn runs, 
   await desk.send("写摘要")
   await panelOf(desk).locator('[data-column-number="12"][data-line-type="change-addition"]').click()
   const comment = () => panelOf(desk).getByRole("textbox", { name: "添加批注" })
+  await comment().and(desk.page.locator(":focus")).waitFor()
   await desk.app.type("这里")
   first.resolve()
   await desk.page.locator("main").getByText("改好了").waitFor()

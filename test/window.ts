@@ -36,9 +36,9 @@ const appPages = /^(mq:\/\/renderer|http:\/\/localhost:6174)\//
 const framePages = /^isolated-app:/
 /** A warning of the terminal's package when the machine was too slow for a frame. */
 const lateFrame = /^task queue exceeded allotted deadline/
-/** Generous timeouts, which only end what hangs. */
 /** Benchmarks start the app as users do. */
 const testSwitches = process.env["VITEST"] ? [unoptimized] : []
+/** Generous timeouts, which only end what hangs. */
 const startLimitMs = 120_000
 const stepLimitMs = 60_000
 

@@ -83,9 +83,10 @@ const { output } = await build({
 })
 // A single character outside of Latin-1 would double the memory for the text. Rolldown escapes them, except in
 // `String.raw`.
-for (const chunk of output)
-  for (const [foreign] of chunk.type === "chunk" ? chunk.code.matchAll(/.{0,40}[^\0-\xff]/g) : [])
-    throw new Error(`Write the last character of this text as an escape: ${foreign}`)
+for (const chunk of output) {
+  const foreign = chunk.type === "chunk" && /.{0,40}[^\0-\xff]/.exec(chunk.code)
+  if (foreign) throw new Error(`Write the last character of this text as an escape: ${foreign[0]}`)
+}
 await build({
   cwd: root,
   input: {

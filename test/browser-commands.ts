@@ -1,65 +1,47 @@
-// Runs the real server, a scripted model and a relay for tests that run in the browser. Their client is
-// renderer/test/server.ts.
+// What tests in the browser can ask for. It runs in a process of its own: Vitest's is so large that it would stand still
+// for a tenth of a second whenever a server starts, and all browsers wait for their modules meanwhile.
 
-import { randomUUID } from "node:crypto"
-import { Effect, Exit, Scope } from "effect"
-import { latexBackend } from "#test/local/for-browser.ts"
-import { type ServerOptions, startServer } from "#test/server.ts"
-import { type Reply, type ReplyItem, startModel } from "#test/stand-in/model.ts"
-import { startRelay } from "#test/stand-in/relay.ts"
-import { startShareService } from "#test/stand-in/share.ts"
+import { type ChildProcess, fork } from "node:child_process"
+import { join } from "node:path"
+import type { Answer, BackendCommand, Question } from "#test/backends.ts"
 
-type BackendOptions = Omit<ServerOptions, "model"> & { readonly hasShareService?: boolean }
+const waiting = new Map<number, PromiseWithResolvers<unknown>>()
+let program: ChildProcess | undefined
+let count = 0
 
-const backend = Effect.fn("backend")(function* ({ hasShareService, config, ...options }: BackendOptions) {
-  const model = yield* startModel
-  const enterprise = hasShareService && { enterprise: { url: (yield* startShareService).url } }
-  const server = yield* startServer({ ...options, config: { ...config, ...enterprise }, model: model.url })
-  const address = () => server.address("/").origin
-  const relay = yield* startRelay(address)
-
-  const gates = new Map<string, PromiseWithResolvers<void>>()
-  const gate = (name: string) => gates.get(name) ?? gates.set(name, Promise.withResolvers()).get(name)!
-  const withGate = (said: ReplyItem | { readonly gate: string }): ReplyItem =>
-    typeof said === "object" && "gate" in said ? { wait: gate(said.gate).promise } : said
-
-  const { cut, mend, freeze, split } = relay
-  const actions = {
-    say: (...replies: Reply[]) =>
-      model.say(...replies.map((reply) => (Array.isArray(reply) ? reply.map(withGate) : reply))),
-    open: (name: string) => gate(name).resolve(),
-    modelRequests: () => model.requests.map(({ body }) => body),
-    modelHeaders: () => model.requests.map(({ headers }) => headers),
-    crash: server.crash,
-    address,
-    requests: () => relay.requests,
-    cut,
-    mend,
-    freeze,
-    split
+const ask =
+  (command: BackendCommand) =>
+  (_context: unknown, ...input: unknown[]) => {
+    const id = count++
+    const answer = Promise.withResolvers<unknown>()
+    waiting.set(id, answer)
+    const question: Question = { id, command, input }
+    ;(program ??= start()).send(question)
+    return answer.promise
   }
-  return { url: relay.url, directory: server.project, actions }
-})
 
-const running = new Map<string, { readonly scope: Scope.Closeable; readonly actions: object }>()
-
-export const commands = {
-  startBackend: (_context: unknown, options: BackendOptions) => start(backend(options)),
-  startLatexBackend: () => start(latexBackend()),
-  callBackend: (_context: unknown, id: string, action: string, input: unknown[]): unknown =>
-    Reflect.get(running.get(id)!.actions, action)(...input),
-  async stopBackend(_context: unknown, id: string) {
-    await Effect.runPromise(Scope.close(running.get(id)!.scope, Exit.void))
-    running.delete(id)
-  }
+function start() {
+  const started = fork(join(import.meta.dirname, "backends.ts"), { serialization: "advanced" })
+  started.on("message", ({ id, value, error }: Answer) => {
+    const { resolve, reject } = waiting.get(id)!
+    waiting.delete(id)
+    if (error) reject(error)
+    else resolve(value)
+  })
+  started.once("exit", (code, signal) => {
+    program = undefined
+    for (const { reject } of waiting.values()) reject(new Error(`The process of the servers ended: ${signal ?? code}`))
+    waiting.clear()
+  })
+  // Vitest ends without waiting for it, and it ends with Vitest.
+  started.unref()
+  started.channel!.unref()
+  return started
 }
 
-async function start(
-  starting: Effect.Effect<{ url: string; directory: string; actions: object }, unknown, Scope.Scope>
-) {
-  const id = randomUUID()
-  const scope = Scope.makeUnsafe()
-  const { actions, ...facts } = await Effect.runPromise(Scope.provide(starting, scope))
-  running.set(id, { scope, actions })
-  return { id, ...facts }
+export const commands = {
+  startBackend: ask("startBackend"),
+  startLatexBackend: ask("startLatexBackend"),
+  callBackend: ask("callBackend"),
+  stopBackend: ask("stopBackend")
 }

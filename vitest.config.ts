@@ -44,13 +44,17 @@ const actionTimeout = 30_000
 const maxWorkers = Math.max(2, availableParallelism() - 2)
 
 /**
- * On a fresh clone, Vitest runs the largest files first. The longest tests are in small files, because their steps are
- * in separate ones.
+ * On a fresh clone, Vitest runs the largest files first. The longest tests are in small files, though: a day in the app,
+ * because its steps are in separate files, and those that start whole programs.
  */
+const longest = [/\/test\/app\/day\/|\/parse\/parser\.test/, /\/test\/app\//, /\/test\//]
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isLong = ({ moduleId }: TestSpecification) => /\/test\/app\/day\/|\/parse\/parser\.test/.test(moduleId)
-    return (await super.sort(files)).sort((a, b) => Number(isLong(b)) - Number(isLong(a)))
+    const rank = ({ moduleId }: TestSpecification) => {
+      const place = longest.findIndex((path) => path.test(moduleId))
+      return place < 0 ? longest.length : place
+    }
+    return (await super.sort(files)).sort((a, b) => rank(a) - rank(b))
   }
 }
 
@@ -63,6 +67,20 @@ const withoutSourceMaps: Plugin = {
       const result = await transform(url)
       return result && { ...result, map: { mappings: "" } }
     }
+  }
+}
+
+/** Changes the scripts of Vite and Vitest that connect each page to them. */
+const connections: Plugin = {
+  name: "connections",
+  transform: {
+    filter: { id: /\/(vite\/dist\/client\/client\.mjs|@vitest\/browser\/dist\/client\.js)/ },
+    handler: (code) =>
+      code
+        // Through its own connection, Vite would only reload the page when a file has changed.
+        .replace("transport.connect(createHMRHandler(handleMessage))", "")
+        // In rare cases, a page can't connect. `scripts/run-tests.ts` repeats its file, so it need not try for a minute.
+        .replace("connectTimeout = 6e4", "connectTimeout = 15e3")
   }
 }
 
@@ -88,7 +106,9 @@ const leftOutFiles: Reporter = {
   onTestRunEnd(modules, errors) {
     const list = process.env["TESTS_LEFT_OUT"]
     const isLeftOut = (module: TestModule) => errors.some(({ message }) => message.includes(module.moduleId))
-    const isKnown = errors.every(({ cause }) => String(cause && (cause as Error).message).startsWith("Cannot connect"))
+    const isKnown = errors.every(({ cause }) =>
+      /^Cannot connect|did not become ready/.test(String(cause && (cause as Error).message))
+    )
     if (!list || !isKnown || modules.some((module) => !module.ok() && !isLeftOut(module))) return
     const files = modules.filter(isLeftOut).map(({ moduleId }) => moduleId)
     writeFileSync(list, files.join("\n"))
@@ -115,7 +135,7 @@ export default defineConfig({
       {
         extends: "./vite.config.ts",
         root: "renderer",
-        plugins: [withoutSourceMaps],
+        plugins: [withoutSourceMaps, connections],
         // The modules don't change during a run, so the browser may cache them from one test file to the next.
         server: { headers: { "cache-control": "max-age=86400" } },
         test: {

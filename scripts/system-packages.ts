@@ -70,6 +70,10 @@ function succeeds(program: string, ...args: string[]) {
   return spawnSync(program, args).status === 0
 }
 
-// Run as a command, it provides what the tests need. Tests that need TeX or zsh are skipped without it.
-if (import.meta.main && !(await installMissing("browser", "tex", "zsh", "shell")) && !needs.browser.isInstalled())
-  process.exit(1)
+// Run as a command, it provides what the tests need, or the part that is named. Tests that need TeX or zsh are skipped
+// without it.
+if (import.meta.main) {
+  const named = process.argv.slice(2) as Need[]
+  const hasAll = await installMissing(...(named.length > 0 ? named : (Object.keys(needs) as Need[])))
+  if (!hasAll && !needs.browser.isInstalled()) process.exit(1)
+}

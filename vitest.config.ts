@@ -47,13 +47,10 @@ const maxWorkers = Math.max(2, availableParallelism() - 2)
  * On a fresh clone, Vitest runs the largest files first. The longest tests are in small files, though: a day in the app,
  * because its steps are in separate files, and those that start whole programs.
  */
-const longest = [/\/test\/app\/day\/|\/parse\/parser\.test/, /\/test\/app\//, /\/test\//]
+const longest = [/\/test\/app\/day\/|\/parse\/parser\.test/, /\/test\/app\//, /\/test\//, /./]
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const rank = ({ moduleId }: TestSpecification) => {
-      const place = longest.findIndex((path) => path.test(moduleId))
-      return place < 0 ? longest.length : place
-    }
+    const rank = ({ moduleId }: TestSpecification) => longest.findIndex((path) => path.test(moduleId))
     return (await super.sort(files)).sort((a, b) => rank(a) - rank(b))
   }
 }

@@ -27,7 +27,7 @@ export function keepKeyboardFocus(root: HTMLElement) {
     if (!usesKeyboard || relatedTarget || !lastFocused) return
     const { control, places, wasDisabled } = lastFocused
     const recover = () => {
-      if (document.activeElement !== document.body) return
+      if (document.activeElement !== document.body || !root.isConnected) return
       if ([target, control].some((element) => element.matches(":disabled") && element.checkVisibility()))
         timer = setTimeout(recover, FOCUS_DELAY_MS)
       else if (!isInPage && isUsable(target)) {

@@ -35,11 +35,17 @@ test("keys move, open, close and choose, starting at the selected file", async (
   expect(selected.mock.calls).toEqual([[awkward]])
 })
 
-test("updated nodes keep the editor's text, and one row stays reachable by keyboard when the focused one is removed", async () => {
+test("updated nodes keep the focus on a button and the editor's text, and one row stays reachable by keyboard when the focused one is removed", async () => {
   const [nodes, setNodes] = createSignal(project())
   const [editing, setEditing] = createSignal<string>()
-  await mount(() => <Tree aria-label="文件" nodes={nodes()} editingId={editing()} editor={() => <input />} />)
+  const actions = ({ label }: TreeNode) => <button>删除{label}</button>
+  await mount(() => (
+    <Tree aria-label="文件" nodes={nodes()} actions={actions} editingId={editing()} editor={() => <input />} />
+  ))
   await page.getByText("章节").click()
+  await userEvent.keyboard("{Tab}")
+  setNodes(project())
+  expect(focused()).toBe("删除章节")
   setEditing("引言.tex")
   await userEvent.type(page.getByRole("textbox"), "绪论")
   setNodes(project())

@@ -60,6 +60,8 @@ function Level(props: LevelProps & { nodes: readonly TreeNode[] }) {
 
 function Branch(props: LevelProps & { node: TreeNode }) {
   const expanded = createMemo(() => Boolean(props.node.children) && props.tree.open().has(props.node.id))
+  // Not created again with the nodes, which would close an open menu and lose the focus.
+  const actions = () => untrack(() => props.view.actions?.(props.node))
   const editor = () => untrack(() => props.view.editor?.(props.node))
   return (
     <div role="none">
@@ -94,7 +96,7 @@ function Branch(props: LevelProps & { node: TreeNode }) {
             </span>
             <Show when={props.node.meta}>{(meta) => <span data-slot="tree-meta">{meta()}</span>}</Show>
           </div>
-          {props.view.actions?.(props.node)}
+          {actions()}
         </Show>
       </div>
       <Show when={expanded()}>

@@ -73,7 +73,6 @@ function drop(target: Element, ...names: string[]) {
 test("a file can be found, renamed by keyboard, made the main file, deleted and restored", async () => {
   const service = await startLatexProject(FILES)
   const { container } = await openCanvas(service)
-  // Called only in this test: its listeners stay, and a second set of them would move the focus elsewhere.
   keepKeyboardFocus(container)
   await field("筛选文件").fill("一.TEX")
   await expect.element(row("refs.bib")).not.toBeInTheDocument()

@@ -112,9 +112,9 @@ test("text that is selected by dragging is copied as it was selected, though the
 
 test("the button for a comment leaves the first letter of its line to a selection that begins there", async () => {
   const { row } = await show()
-  await userEvent.hover(row(4))
   const button = () => document.querySelector('[data-component="line-comment-add"]')?.getBoundingClientRect()
-  await expect.poll(() => button()?.width).toBeGreaterThan(0)
+  // The lines may still move away from below the pointer.
+  await expect.poll(() => userEvent.hover(row(4)).then(() => button()?.width)).toBeGreaterThan(0)
   // In a file without changes, the text begins 7.8 px after the column of numbers.
   expect(button()!.right - row(4).getBoundingClientRect().left).toBeLessThan(7.8)
 })

@@ -597,7 +597,7 @@ test("a drawer that is opened again while it closes stays open", async () => {
   await mount(() => (
     <Drawer side="right" open={open()} onOpenChange={setOpen}>
       <DrawerContent>
-        <style>{`[data-closing] { transition-duration: 300ms !important }`}</style>
+        <style>{`[data-closing] { transition-duration: 1s !important }`}</style>
         <DrawerTitle>标签页</DrawerTitle>
       </DrawerContent>
     </Drawer>

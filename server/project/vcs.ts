@@ -188,7 +188,8 @@ function* make() {
     diff,
     diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
       const { directory } = yield* currentInstance
-      const repository = yield* currentScope()
+      // The folder may have lost its repository since it was opened.
+      const repository = (yield* repo.discover(directory)) && (yield* currentScope())
       return repository && (yield* change.capture({ repository, path: directory }))
     }),
     apply: Effect.fn("Vcs.apply")(function* ({ patch: changes, ...options }) {

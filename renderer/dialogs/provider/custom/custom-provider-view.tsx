@@ -146,6 +146,9 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
       <Show when={initialPreset && !isLocal && !edited}>
         <p>{t("provider.connect.apiKey.description", { provider: initialPreset?.name ?? "" })}</p>
       </Show>
+      <Show when={isLocal && !edited}>
+        <p>{t("provider.connect.local.description")}</p>
+      </Show>
       <Fields names={mainFields} />
       <Show when={isLocal && discovery.store.models}>
         <DiscoveredModelList custom={custom} />

@@ -25,6 +25,8 @@ const texts = {
   "provider.connect.status.failed": "Couldn’t connect: {{error}}",
   "provider.connect.status.expired": "The sign-in has expired.",
   "provider.connect.apiKey.description": "Enter your key to use the models of {{provider}}.",
+  "provider.connect.local.description":
+    "A model on your own computer needs some 16 GB of memory, and a graphics card or an Apple chip. Otherwise its first word takes minutes.",
   "provider.connect.apiKey.placeholder": "Paste your key",
   "provider.connect.apiKey.note": "You can create one in the provider’s console",
   "provider.connect.apiKey.get": "Get a key from {{provider}}",

@@ -28,6 +28,8 @@ export default {
   "provider.connect.status.failed": "无法连接：{{error}}",
   "provider.connect.status.expired": "登录已超时。",
   "provider.connect.apiKey.description": "填写密钥后，即可使用 {{provider}} 的模型。",
+  "provider.connect.local.description":
+    "本机上的模型需要约 16 GB 内存，还要有独立显卡或 Apple 芯片，否则第一个字要等几分钟。",
   "provider.connect.apiKey.placeholder": "粘贴密钥",
   "provider.connect.apiKey.note": "可在服务商的控制台中创建",
   "provider.connect.apiKey.get": "前往 {{provider}} 获取密钥",

@@ -28,6 +28,8 @@ export default {
   "provider.connect.status.failed": "無法連線：{{error}}",
   "provider.connect.status.expired": "登入已逾時。",
   "provider.connect.apiKey.description": "填入金鑰後，即可使用 {{provider}} 的模型。",
+  "provider.connect.local.description":
+    "本機上的模型需要約 16 GB 記憶體，還要有獨立顯示卡或 Apple 晶片，否則第一個字要等幾分鐘。",
   "provider.connect.apiKey.placeholder": "貼上金鑰",
   "provider.connect.apiKey.note": "可在供應商的控制台中建立",
   "provider.connect.apiKey.get": "前往 {{provider}} 取得金鑰",

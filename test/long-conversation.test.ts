@@ -69,6 +69,24 @@ it.live("a model that reads too much at once is told so, and doesn't go on forev
   })
 )
 
+it.live("several papers are read one after the other, even if only one fits", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const names = ["甲.md", "乙.md", "丙.md", "丁.md"]
+    const files = Object.fromEntries(names.map((name) => [name, `${name} ${"heron ".repeat(15)}\n`.repeat(400)]))
+    const server = yield* startServer({ model: model.url, files })
+    const seen = new Set<string>()
+    model.otherwise = within(22_000, (told) => {
+      for (const name of names) if (told.includes(`${name} heron`)) seen.add(name)
+      const next = names.find((name) => !seen.has(name))
+      return next === undefined ? "Four herons." : [{ call: "read", with: { filePath: next } }]
+    })
+    yield* Effect.promise(async () => {
+      assert.strictEqual(textOf(await server.prompt(await server.session(), "Compare them")), "Four herons.")
+    })
+  })
+)
+
 it.live("after a summary, the model still has the user's words and its task list", () =>
   Effect.gen(function* () {
     const model = yield* startModel

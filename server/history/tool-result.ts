@@ -27,14 +27,17 @@ export const attachedFile = "The file is attached."
 
 /** The field of a call's metadata that says how long the results of a step were, if they were too long for the model. */
 export const withheldTokens = "withheldTokens"
+/** The field that says how many tokens would have fitted, if that is known. */
+export const fittingTokens = "fittingTokens"
 
 /** Returns what the model gets in place of a result that was cleared, or undefined if it gets the result. */
 export function clearedOutput({ time, metadata }: CompletedState): string | undefined {
   if (time.compacted === undefined) return undefined
   const tokens = metadata[withheldTokens]
-  return typeof tokens === "number"
-    ? `The results of this step did not fit (${tokens.toLocaleString("en")} tokens together). Read less at once.`
-    : "[Old tool result content cleared]"
+  if (typeof tokens !== "number") return "[Old tool result content cleared]"
+  const room = metadata[fittingTokens]
+  const advice = typeof room === "number" ? `Read at most ${room.toLocaleString("en")} at once.` : "Read less at once."
+  return `The results of this step did not fit (${tokens.toLocaleString("en")} tokens together). ${advice}`
 }
 
 export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult {

@@ -36,6 +36,12 @@ const overflowPatterns = [
   /`inputs` (tokens \+ `max_new_tokens` must be <=|must have less than) \d+/i
 ]
 
+/** Returns the length of the context window in tokens, if the message names it. */
+export function windowIn(text: string) {
+  const [, tokens] = /(?:n_ctx|context (?:length|size|window))[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
+  return tokens === undefined ? undefined : Number(tokens.replaceAll(",", ""))
+}
+
 /** "Too many tokens" can also mean a limit of tokens per minute. */
 const rateLimitPatterns = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
 

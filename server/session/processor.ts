@@ -11,6 +11,7 @@ import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
+import { windowIn } from "#server/llm/context-overflow.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import type { LocalTools } from "#server/llm/tool-runtime.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -56,6 +57,8 @@ interface StepRequest extends StreamInput {
 export interface StepProcessor {
   /** The current state of the answer. */
   readonly message: AssistantMessage
+  /** The model's context window in tokens, if it has named it when it refused the conversation. */
+  readonly refusedWindow: () => number | undefined
   /** Aborted when the answer ends, to stop everything that still works for it. */
   readonly signal: AbortSignal
   /** Streams one answer into the message. Afterwards no part of it is open, even if it failed. */
@@ -120,6 +123,7 @@ function* make() {
     let message = yield* sessions.updateMessage(assistantMessage)
     /** The usage that the model has reported, until the stream passes it on after the results of the tools. */
     let pendingStepFinish: StepFinish | undefined
+    let refusedWindow: number | undefined
 
     const process = Effect.fn("SessionProcessor.process")(
       function* (request: StepRequest) {
@@ -137,6 +141,7 @@ function* make() {
           if (!ContextOverflowError.isInstance(error) || message.summary === true) return yield* fail(error)
           if (cfg.compaction?.auto === false) return yield* fail(error, { finish: "error" })
           yield* events.publish(Event.SessionError, { sessionID, error })
+          refusedWindow = windowIn(error.data.message)
           return "compact"
         }
         // An empty summary would replace the whole conversation.
@@ -253,6 +258,7 @@ function* make() {
       get message() {
         return message
       },
+      refusedWindow: () => refusedWindow,
       signal: abort.signal,
       process,
       perform,

@@ -17,6 +17,8 @@ export const remedies = {
   limit: "model",
   down: "model",
   overflow: "model",
+  window: "model",
+  tools: "model",
   length: undefined,
   empty: "model",
   filter: undefined,
@@ -49,6 +51,8 @@ const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[
     statuses: [401],
     pattern: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i
   },
+  { cause: "window", pattern: /context of the model is too short/ },
+  { cause: "tools", pattern: /not support (tools|function|tool.?(use|call))|tool.?(use|call).{0,20}not supported/i },
   { cause: "model", pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
   { cause: "filter", pattern: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
   { cause: "refused", statuses: [403] },
@@ -56,7 +60,8 @@ const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[
   { cause: "limit", statuses: [429], pattern: /rate.?limit|too many requests|请求过(多|于频繁)/i },
   {
     cause: "unreachable",
-    pattern: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
+    pattern:
+      /cannot connect|fetch failed|proxy answers|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
   },
   { cause: "down", pattern: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
 ]

@@ -14,6 +14,8 @@ test.each([
   [429, "Rate limit reached for requests", "limit"],
   [404, "The model `m9` does not exist", "model"],
   [404, "Not Found", "address"],
+  [400, "registry.ollama.ai/library/gemma3:4b does not support tools", "tools"],
+  [0, "the proxy answers 407", "unreachable"],
   [0, "Cannot connect to API: getaddrinfo ENOTFOUND api.example.test", "address"],
   [0, "Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434", "unreachable"],
   [504, "<!DOCTYPE html><title>Gateway Timeout</title>", "down"],

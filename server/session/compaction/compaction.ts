@@ -2,13 +2,7 @@
 
 import { Clock, Context, Effect, Layer, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import {
-  type CompactionPart,
-  ContextOverflowError,
-  type StoredMessage,
-  type ToolPart,
-  type UserMessage
-} from "#common/message.ts"
+import { type CompactionPart, ContextOverflowError, type StoredMessage, type UserMessage } from "#common/message.ts"
 import type { ProviderModel } from "#common/provider.ts"
 import type { TokenUsage } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
@@ -16,7 +10,7 @@ import { Config } from "#server/config/config.ts"
 import { isNewer, latest } from "#server/history/latest.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { withheldTokens } from "#server/history/tool-result.ts"
+import { fittingTokens, withheldTokens } from "#server/history/tool-result.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import type { ModelNotFoundError } from "#server/provider/error.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -24,6 +18,12 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
+import {
+  type CompletedCall,
+  newestResults,
+  shortTokens,
+  tooLongResults
+} from "#server/session/compaction/newest-results.ts"
 import { noteAfterSummary } from "#server/session/compaction/note.ts"
 import { estimateMessage, estimateTokens, partTokens, select } from "#server/session/compaction/select.ts"
 import { summaryRequest } from "#server/session/compaction/text.ts"
@@ -43,8 +43,6 @@ const unknownWindow = 100_000
  */
 const protectedTokens = 40_000
 const minClearedTokens = 20_000
-/** Cutting a shorter text gains nothing: it is never why a conversation is too long for its model. */
-const shortTokens = 1000
 /** The output of these tools stays relevant for the whole conversation. */
 const protectedTools = ["skill"]
 
@@ -73,10 +71,10 @@ export class SessionCompaction extends Context.Service<
       readonly sessionID: string
     }) => Effect.Effect<"continue" | "stop", ModelNotFoundError>
     /**
-     * Withholds the newest tool results if they are why the model has refused the conversation. After a summary, it would
-     * only read as much again. Returns false if the conversation was too long without them.
+     * Withholds the newest tool results if not even a summary of everything else would make room for them. Returns false
+     * if a summary helps. `window` is the model's context window in tokens, or 0 if it is unknown.
      */
-    readonly withholdResults: (history: readonly StoredMessage[]) => Effect.Effect<boolean>
+    readonly withholdResults: (history: readonly StoredMessage[], window: number) => Effect.Effect<boolean>
     readonly prune: (input: { readonly sessionID: string }) => Effect.Effect<void>
   }
 >()("@kestrune/SessionCompaction") {
@@ -174,10 +172,16 @@ function* make() {
         ? earlierMessages.reduce((sum, message) => sum + estimateMessage(message), 0)
         : Infinity
       const readableTokens = Math.min(usableTokensOf(sessionModel), refusedTokens)
+      // The model hasn't read them yet. They fit beside the summary, or they would have been withheld.
+      const { message: calls, results } = newestResults(earlierMessages)
+      const unreadTokens = isRefused && calls && results.length > 0 ? estimateMessage(calls) : 0
       const { head, tail_start_id } = select(earlierMessages, {
-        budget: Math.min(
-          cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, readableTokens / 4),
-          refusedTokens / 4
+        budget: Math.max(
+          unreadTokens,
+          Math.min(
+            cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, readableTokens / 4),
+            refusedTokens / 4
+          )
         ),
         ...(cfg.compaction?.tail_turns !== undefined && { tailTurns: cfg.compaction.tail_turns })
       })
@@ -206,12 +210,16 @@ function* make() {
       return "continue"
     }, Effect.scoped),
 
-    withholdResults: Effect.fn("SessionCompaction.withholdResults")(function* (history) {
-      const results = tooLongResults(history)
+    withholdResults: Effect.fn("SessionCompaction.withholdResults")(function* (history, window) {
+      const { results, fitting } = tooLongResults(history, window)
       const tokens = results.reduce((sum, { part }) => sum + partTokens(part), 0)
       const compacted = yield* Clock.currentTimeMillis
       for (const { part, state } of results) {
-        const metadata = { ...state.metadata, [withheldTokens]: Number(tokens.toPrecision(2)) }
+        const metadata = {
+          ...state.metadata,
+          [withheldTokens]: Number(tokens.toPrecision(2)),
+          ...(fitting !== undefined && { [fittingTokens]: Number(fitting.toPrecision(2)) })
+        }
         yield* sessions.updatePart({ ...part, state: { ...state, metadata, time: { ...state.time, compacted } } })
       }
       return results.length > 0
@@ -234,31 +242,12 @@ function* make() {
   })
 }
 
-/** Returns the newest results if they are at least a third of the conversation. */
-function tooLongResults(messages: readonly StoredMessage[]): readonly Output[] {
-  const newest = messages.findLast(
-    ({ info, parts }) => info.role === "user" || parts.some(({ type }) => type === "tool")
-  )
-  const results = (newest?.parts ?? []).flatMap((part): readonly Output[] =>
-    part.type === "tool" && part.state.status === "completed" && part.state.time.compacted === undefined
-      ? [{ part, state: part.state }]
-      : []
-  )
-  const sizes = results.map(({ part }) => partTokens(part))
-  const all = sizes.reduce((sum, size) => sum + size, 0)
-  if (all < Math.max(shortTokens, messages.reduce((sum, message) => sum + estimateMessage(message), 0) / 3)) return []
-  // Short results stay. They may say that a file was changed.
-  return results.filter((_, index) => sizes[index]! > all / results.length / 4)
-}
-
-type Output = { readonly part: ToolPart; readonly state: Extract<ToolPart["state"], { status: "completed" }> }
-
 /**
  * Returns the tool outputs that can be cleared: those since the last summary, except for the last two turns and the
  * newest `protectedTokens`.
  */
-export function clearable(messages: readonly StoredMessage[]): readonly Output[] {
-  const found: Output[] = []
+export function clearable(messages: readonly StoredMessage[]): readonly CompletedCall[] {
+  const found: CompletedCall[] = []
   let turns = 0
   let tokens = 0
   for (const { info, parts } of messages.toReversed()) {

@@ -117,7 +117,8 @@ export const makeLoop = Effect.gen(function* () {
       const newestHistory = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
       progress = afterStep(progress, { ...end, history: newestHistory })
       const isRefused = end.outcome === "compact" && end.message.finish === undefined
-      const isWithheld = isRefused && (yield* compaction.withholdResults(newestHistory))
+      const isWithheld =
+        isRefused && (yield* compaction.withholdResults(newestHistory, end.refusedWindow ?? model.limit.context))
       if (progress.stopError !== undefined) {
         yield* endWithError(end.message, progress.stopError)
         break

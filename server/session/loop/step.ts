@@ -112,8 +112,9 @@ export const makeStep = Effect.gen(function* () {
       })
       const calls = processor.calls()
       const finalMessage = schema && withStructuredOutput(processor.message, structured)
-      if (finalMessage === undefined) return { outcome, message: processor.message, calls }
-      return { outcome: "stop" as const, message: yield* sessions.updateMessage(finalMessage), calls }
+      const refusedWindow = processor.refusedWindow()
+      if (finalMessage === undefined) return { outcome, message: processor.message, calls, refusedWindow }
+      return { outcome: "stop" as const, message: yield* sessions.updateMessage(finalMessage), calls, refusedWindow }
     },
     Effect.scoped,
     Effect.provideService(Truncate, truncate)

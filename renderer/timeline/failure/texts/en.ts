@@ -10,6 +10,8 @@ const texts = {
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
   "ui.failure.overflow":
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
+  "ui.failure.window": "This model’s context is too short for the assistant’s own instructions.",
+  "ui.failure.tools": "This model can’t use tools, so it can’t read your files. Choose one that can, such as qwen3.",
   "ui.failure.length": "The answer reached the model’s length limit and was cut off.",
   "ui.failure.empty": "The model ended without an answer.",
   "ui.failure.filter": "The provider’s content filter stopped this answer.",
@@ -23,6 +25,8 @@ const texts = {
   "ui.failure.end.questionTooLong": "The message alone is longer than that.",
   "ui.failure.end.tooLong":
     "The conversation became too long three times, and the assistant wrote nothing in between, so it stopped. Let it read less at once.",
+  "ui.failure.end.windowTooSmall":
+    "If it runs on your computer, set its context length to 16384 or more in the program that runs it (LM Studio, llama.cpp …), then send again.",
   "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.summary": "To try again, send /compact.",

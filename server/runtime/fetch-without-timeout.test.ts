@@ -35,3 +35,24 @@ it("uses a proxy that is set after the first request", async () => {
   await fetchWithoutTimeout("http://provider.test/there")
   assert.deepStrictEqual(requests, ["/here", "http://provider.test/there"])
 })
+
+it("opens a new connection after the computer has slept, because the old one is dead", async () => {
+  const connections = new Set<object>()
+  const server = createServer(({ socket }, response) => void response.end(`${connections.add(socket).size}`))
+  server.keepAliveTimeout = 300_000
+  server.listen(0, "127.0.0.1")
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, "listening")
+  const ask = async () => {
+    const answer = await fetchWithoutTimeout(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+    const text = await answer.text()
+    // The connection can be used again a moment after its answer was read.
+    await new Promise((done) => setTimeout(done, 20))
+    return text
+  }
+  assert.deepStrictEqual([await ask(), await ask()], ["1", "1"])
+  const now = Date.now()
+  vi.spyOn(Date, "now").mockReturnValue(now + 3_600_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  assert.strictEqual(await ask(), "2")
+})

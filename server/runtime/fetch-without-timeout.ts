@@ -2,7 +2,7 @@
 
 import type { LookupFunction } from "node:net"
 import type { RequestInit as UndiciInit } from "undici"
-import { noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
+import { connectionLimits, noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
@@ -31,7 +31,11 @@ export async function openTransport(lookup?: LookupFunction) {
 
   const { Agent, buildConnector, EnvHttpProxyAgent, fetch: fetchThrough } = await import("undici")
   // HTTP/2 would share a connection, where a stalled call blocks others.
-  const options = { allowH2: false, ...(lookup && { connect: buildConnector({ allowH2: false, lookup }) }) }
+  const options = {
+    allowH2: false,
+    ...connectionLimits,
+    ...(lookup && { connect: buildConnector({ allowH2: false, lookup }) })
+  }
   const withoutTimeouts = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
     agent.compose(
       (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)

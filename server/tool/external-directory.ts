@@ -7,6 +7,7 @@ import type { PermissionError } from "#server/config/permission/error.ts"
 import { isInSkillFolder, rulesFor } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { findLookalike } from "#server/runtime/file/lookalike.ts"
 import {
   contains,
   isOnOtherHost,
@@ -26,6 +27,10 @@ export type ProjectFolders = Pick<Instance, "directory" | "worktree">
 /** Resolves a path argument of a tool. "~" is the user's home directory, not a folder of that name in the project. */
 export const absolutePath = (directory: string, path: string) =>
   normalizePath(resolve(directory, windowsPath(fromHome(path))))
+
+/** Resolves a path argument of a tool to the file that is meant, even if its name only looks the same. */
+export const findPath = (directory: string, path: string) =>
+  Effect.promise(() => findLookalike(absolutePath(directory, path)))
 
 /** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (

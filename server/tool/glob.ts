@@ -8,7 +8,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, findPath, projectPath } from "#server/tool/external-directory.ts"
 import { disclosureIn } from "#server/tool/file/rules.ts"
 import { sortNewestFirst } from "#server/tool/file/sort-newest-first.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -46,7 +46,7 @@ export const GlobTool = define(
         const { pattern, path = "" } = args
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
-        const cwd = absolutePath(instance.directory, path)
+        const cwd = yield* findPath(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, cwd, { onlyReads: true })
         const { canSeeName: accept } = yield* disclosureIn(context, cwd)
         if (!accept("") || !(yield* fs.isDir(cwd))) {

@@ -12,13 +12,13 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, findPath } from "#server/tool/external-directory.ts"
 import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import { sortNewestFirst } from "#server/tool/file/sort-newest-first.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Files that git is told to ignore are left out, and the text of PDF and Office files is not searched: read those. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". Each line is searched by itself, so a match never spans two. Chinese characters count as letters: "\\bMQTT\\b" misses "用MQTT传", so leave "\\b" out or write "(?-u:\\b)". Files that git is told to ignore are left out, and the text of PDF and Office files is not searched: read those. You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
 
 const parameters = Schema.Struct({
   pattern: Schema.String.annotate({ description: "The regex pattern to search for in file contents" }),
@@ -47,7 +47,7 @@ export const GrepTool = define(
         if (pattern === "") return yield* new ToolCallError({ reason: "invalid", message: "pattern is required" })
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
-        const target = absolutePath(instance.directory, path)
+        const target = yield* findPath(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, target, { onlyReads: true })
 
         const isFolder = yield* fs.isDir(target)

@@ -1,7 +1,7 @@
 import { Effect, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
+import { findPath, projectPath } from "#server/tool/external-directory.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { replaceWhole } from "#server/tool/file/replace-whole.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -29,7 +29,7 @@ export const WriteTool = define(
       announcesChanges: true,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
-        const path = absolutePath(instance.directory, filePath)
+        const path = yield* findPath(instance.directory, filePath)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], replaceWhole(path, content))
         return {
           title: projectPath(instance, path),

@@ -18,6 +18,7 @@ import type { StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { finishedCalls, isStuck } from "#server/session/tool/repetition.ts"
+import { correctTypes } from "#server/tool/argument-types.ts"
 import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
@@ -133,10 +134,11 @@ export const makeToolSet = Effect.gen(function* () {
     const outsideTools = (yield* mcpTools).filter(({ id }) => !ownIDs.includes(id))
     const tools: Record<string, LocalTool> = {}
     for (const tool of [...ownTools, ...outsideTools, ...(input.additionalTools ?? [])]) {
+      const inputSchema = fromTool(tool)
       tools[tool.id] = {
         description: tool.description,
-        inputSchema: fromTool(tool),
-        execute: (args, { id }) => run(call(tool, args, id))
+        inputSchema,
+        execute: (args, { id }) => run(call(tool, correctTypes(args, inputSchema), id))
       }
     }
     return tools

@@ -3,7 +3,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { replace } from "#server/tool/edit/replace.ts"
-import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
+import { findPath, projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
@@ -38,7 +38,7 @@ export const EditTool = define(
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const { filePath, oldString, newString, replaceAll = false } = args
         const instance = yield* currentInstance
-        const path = absolutePath(instance.directory, filePath)
+        const path = yield* findPath(instance.directory, filePath)
         yield* refuseHidden(context, path)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)

@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
+import { findPath, projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
@@ -47,7 +47,9 @@ export const ApplyPatchTool = define(
       execute: Effect.fnUntraced(function* ({ patchText }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
         const patch = yield* Effect.fromResult(parsePatch(patchText))
-        const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => absolutePath(instance.directory, path)))
+        const places = new Map<string, string>()
+        for (const path of patch.hunks.flatMap(pathsOf)) places.set(path, yield* findPath(instance.directory, path))
+        const hunks = patch.hunks.map((hunk) => withPaths(hunk, (path) => places.get(path) ?? path))
         if (hunks.length === 0)
           return yield* new ToolCallError({ reason: "invalid", message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)

@@ -15,7 +15,7 @@ import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, findPath, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
 import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { versionOf } from "#server/tool/file/version.ts"
@@ -214,7 +214,7 @@ export const ReadTool = define(
       parameters,
       execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
-        const path = absolutePath(instance.directory, args.filePath)
+        const path = yield* findPath(instance.directory, args.filePath)
         const title = projectPath(instance, path)
         yield* refuseDenied(context, "read", path)
         yield* assertExternalDirectoryEffect(context, path, {

@@ -17,7 +17,7 @@ Before a command creates files or folders, make sure with ${shell.exists} that t
 
 - A command is stopped after ${defaultTimeoutMs} ms, unless the timeout parameter says otherwise (in milliseconds).
 - Of an output with more than ${limits.maxLines} lines or ${limits.maxBytes} bytes you get the end. All of it is then in a file: read parts of it with Read or search it with Grep, and don't shorten outputs with ${shell.paging}.
-- Compile LaTeX like this: "latexmk -pdf -interaction=batchmode -file-line-error paper.tex". If that fails, search paper.log with Grep for "^(!|l\\.\\d|.+:\\d+: )". Other modes print thousands of words about packages, and about citations that the next pass finds.
+- Compile LaTeX like this: "latexmk -pdf -interaction=batchmode -file-line-error paper.tex", with -xelatex in place of -pdf if the document loads ctex, xeCJK or fontspec, and with neither if the folder has a latexmkrc that sets the mode. If that fails, search paper.log with Grep for "^(!|l\\.\\d|.+:\\d+: )". Other modes print thousands of words about packages, and about citations that the next pass finds.
 - Other tools do better what is done with files: Glob finds them (not ${shell.find}), Grep searches in them (not ${shell.search}), Read reads them (not ${shell.read}), and your tools for changing files change them (not ${shell.write}). Talk to the user in your answer, not with ${shell.print}.
 - Commands that don't depend on each other are calls of their own, all in one message: "git status" and "git diff", for example. ${shell.chain} Don't separate commands with line breaks.
 

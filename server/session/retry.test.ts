@@ -13,6 +13,11 @@ it.each([
   ["a failure that is marked as retryable", refused({ isRetryable: true }), "no"],
   ["an error of the server", refused({ statusCode: 502 }), "no"],
   ["a rejected request", refused({ statusCode: 400 }), undefined],
+  [
+    "a lasting error that is sent as 500",
+    refused({ isRetryable: true, statusCode: 500, message: "tools param requires --jinja flag" }),
+    undefined
+  ],
   ["a rejected request whose message asks to try again later", refused({ responseBody: "系统繁忙，请稍后再试" }), "no"],
   ["an overloaded provider", refused({ statusCode: 529, message: "Overloaded" }), "Provider is overloaded"],
   ["an account without credit", refused({ isRetryable: true, statusCode: 429, message: "您的账户已欠费" }), undefined],
@@ -26,6 +31,11 @@ it.each([
   ["an unreadable file", refused({ statusCode: 400, message: "Could not process PDF" }), true],
   ["an unsupported type", refused({ statusCode: 415 }), true],
   ["a model without pictures", refused({ statusCode: 404, message: "No endpoints that support image input" }), true],
+  [
+    "a picture that a local server can't read",
+    refused({ statusCode: 500, message: "image input is not supported" }),
+    true
+  ],
   ["an unknown model", refused({ statusCode: 404, message: "no model m2" }), false],
   ["a wrong key", refused({ statusCode: 400, message: "API key not valid" }), false],
   ["a missing permission", refused({ statusCode: 403 }), false],

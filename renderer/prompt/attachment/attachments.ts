@@ -106,7 +106,7 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     event.stopPropagation()
     const text = clipboardData.getData("text/plain")
     // Word processors and spreadsheets also copy an image of the text.
-    const isRichText = text.trim() !== "" && clipboardData.types.includes("text/rtf")
+    const isRichText = text.trim() !== "" && clipboardData.types.some((type) => /^text\/(rtf|html)$/.test(type))
     if (clipboardData.files.length > 0 && !isRichText) return addAttachments(filesOf(clipboardData))
     if (text) return input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
     const target = input.capture()
@@ -126,7 +126,7 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
       event.preventDefault()
       const types = event.dataTransfer?.types ?? []
       if (types.includes("Files")) input.setDraggingType("image")
-      else if (types.includes("text/plain")) input.setDraggingType("@mention")
+      else if (types.includes("text/uri-list")) input.setDraggingType("@mention")
     })
     listen("dragleave", (event) => event.relatedTarget ?? input.setDraggingType(undefined))
     listen("drop", handleDrop)
@@ -142,7 +142,12 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     if (event.dataTransfer.files.length > 0) return void addAttachments(filesOf(event.dataTransfer))
     const text = event.dataTransfer.getData("text/plain")
     const path = text.startsWith(PATH_PREFIX) && text.slice(PATH_PREFIX.length)
-    if (path) input.addPart({ ...textPart(`@${path}`), type: "file", path })
+    if (path) return input.addPart({ ...textPart(`@${path}`), type: "file", path })
+    const editor = event.target instanceof Element && event.target.closest('[data-slot="editor"]')
+    const selection = getSelection()
+    // Text that the user moves within the message box would be there twice.
+    const isOwnText = selection?.isCollapsed === false && editor && editor.contains(selection.anchorNode)
+    if (editor && text && !isOwnText) input.addPart(textPart(text.replace(LINE_ENDS, "\n")))
   }
 
   async function pick() {

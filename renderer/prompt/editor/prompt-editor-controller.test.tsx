@@ -156,11 +156,25 @@ test("the invitation to drop files disappears even if another panel handles the 
   await expect.element(page.getByText(/松开即可添加/)).not.toBeInTheDocument()
 })
 
-test("a paragraph from a word processor is pasted as text, not as the image that is copied with it", async () => {
+test("text that is dragged into the message box is added, unless it comes from there", async () => {
+  const { editor, text } = await openEditor()
+  const dataTransfer = new DataTransfer()
+  dataTransfer.setData("text/plain", "白鹭")
+  const drop = (target: Element) =>
+    target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
+  drop(document.body)
+  drop(editor.element())
+  expect(text()).toBe("白鹭")
+  getSelection()!.selectAllChildren(editor.element())
+  drop(editor.element())
+  expect(text()).toBe("白鹭")
+})
+
+test.each(["text/rtf", "text/html"])("text that is copied with %s is pasted without its image", async (format) => {
   const { editor, text } = await openEditor()
   const clipboardData = new DataTransfer()
   clipboardData.setData("text/plain", "研究方法\v一、样本")
-  clipboardData.setData("text/rtf", "{}")
+  clipboardData.setData(format, "{}")
   clipboardData.items.add(picture())
   editor.element().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
   expect(text()).toBe("研究方法\n一、样本")

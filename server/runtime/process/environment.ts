@@ -23,6 +23,8 @@ export const agentEnvironment = {
   ...readableGitEnvironment,
   // pip would ask its server for a newer version of itself, even in `pip list`.
   PIP_DISABLE_PIP_VERSION_CHECK: "1",
+  // Nobody can use an editor there. `git rebase --continue` would wait for it until the time limit.
+  GIT_EDITOR: "true",
   // Documents can make TeX print any file. With this, it reads no hidden ones, such as ".env".
   openin_any: "r"
 }

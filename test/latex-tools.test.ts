@@ -65,6 +65,10 @@ it.live("the agent creates a project, reads it, proposes an edit and exports it,
       expect(proposed).toMatchObject({ ok: true, pending: true, applied: false })
       expect(await text()).toBe(current.content)
 
+      const compile = { name: "latex.compile", parameters: { project_id } }
+      const compiled = await call("action", compile, asks("quorvel_write", "write:latex.compile"))
+      expect(compiled.not_in_pdf).toMatch(/^1 proposed edits/)
+
       const accept = { name: "latex.accept", parameters: { project_id, batch_id: proposed.batch_id } }
       await call("action", accept, asks("quorvel_write", "write:latex.accept"))
       expect(await text()).toContain("% 方法")

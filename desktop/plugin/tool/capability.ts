@@ -93,7 +93,7 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     const answer = await client.ecosystem(name, parameters, options)
     if (name === "latex.log") return withoutLongLog(answer)
     publishCapabilityChanges(scope, name, parameters, answer)
-    return answer
+    return name === "latex.compile" ? { ...recordOf(answer), ...(await noteOnProposals(parameters, scope)) } : answer
   } catch (cause) {
     options.signal.throwIfAborted()
     const receipt = isCapabilityName(name) && RECEIPTS[name]
@@ -102,6 +102,13 @@ export async function callCapability(name: string, parameters: JsonRecord, scope
     const reason = `${name} 的结果未获确认，可能已经执行并计费`
     throw new Error(`${reason}；请先用 quorvel_action 的 ${receipt} 核对，不要重复提交`, { cause })
   }
+}
+
+/** The model may take its own proposals for a part of the paper. */
+async function noteOnProposals({ project_id }: JsonRecord, { client, options }: ToolScope) {
+  const answer = await client.ecosystem("latex.pending", { project_id }, options).catch(() => undefined)
+  const count = recordsOf(recordOf(answer)["batches"]).flatMap(({ actions }) => recordsOf(actions)).length
+  return count > 0 && { not_in_pdf: `${count} proposed edits that the user has not accepted yet` }
 }
 
 /**

@@ -46,6 +46,16 @@ type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
 }
 
 export const denyEdits = fromConfig({ edit: "deny", ...suggestionRules("deny") })
+/** Of the product's tools, those that find and read what is in the library. */
+const libraryReading = fromConfig({
+  "quorvel_*": "deny",
+  quorvel_knowledge: "allow",
+  quorvel_files: "allow",
+  quorvel_documents: "allow",
+  quorvel_search: "allow",
+  quorvel_content: "allow"
+})
+
 /** An agent for internal requests. It answers with text and has no tools. */
 const internalAgent = (prompt: string): BuiltIn => ({
   mode: "primary",
@@ -66,7 +76,7 @@ export const builtInAgents: Readonly<Record<string, BuiltIn>> = {
     mode: "subagent",
     description: "Finds files and passages and answers questions about them. Edits no files.",
     prompt: PROMPT_EXPLORE,
-    rules: denyEdits
+    rules: [...denyEdits, ...libraryReading]
   },
   title: internalAgent(PROMPT_TITLE),
   summary: internalAgent(PROMPT_SUMMARY),

@@ -3,7 +3,7 @@ import { assert, it } from "@effect/vitest"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { agentsOf, limitedAgents } from "#server/config/agent/table.ts"
-import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
+import { disabled, evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { mergeConfigs } from "#server/config/source/merge.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -101,6 +101,12 @@ it("only the plan agent may edit plan files", () => {
   assert.strictEqual(decide({}, "plan", "edit", ".kestrune/plans/1.md"), "allow")
   assert.strictEqual(decide({}, "plan", "edit", "thesis.md"), "deny")
   assert.strictEqual(decide({}, "explore", "edit", ".kestrune/plans/1.md"), "deny")
+})
+
+it("the agent that only looks for things gets no tool of the product that writes", () => {
+  const { permission } = agentsOf({}).find(({ name }) => name === "explore")!
+  const tools = ["quorvel_search", "quorvel_content", "quorvel_latex_edit", "quorvel_action", "quorvel_browser"]
+  assert.deepStrictEqual([...disabled(tools, permission)], tools.slice(2))
 })
 
 it("a definition without a prompt keeps the agent's existing prompt", () => {

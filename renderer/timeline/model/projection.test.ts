@@ -171,11 +171,11 @@ test("a file that a turn has changed twice is listed once, with its last change"
   expect(project({ messages: [changed] }).rows()[1]).toMatchObject({ diffs: [diff("b"), diff("a", 2)] })
 })
 
-test("the files that a turn has changed come before those that a compilation has written", () => {
+test("the files that a compilation writes beside its PDF aren't listed as changed", () => {
   const names = "论文.aux 论文.bbl 论文.log 论文.pdf 论文.tex refs.bib 结果.out".split(" ")
   const compiled = { ...u1, summary: { diffs: names.map((name) => diff(name)) } }
   expect(project({ messages: [compiled] }).rows()[1]).toMatchObject({
-    diffs: "论文.pdf 论文.tex refs.bib 结果.out 论文.aux 论文.bbl 论文.log".split(" ").map((name) => diff(name))
+    diffs: "论文.pdf 论文.tex refs.bib 结果.out".split(" ").map((name) => diff(name))
   })
 })
 

@@ -226,19 +226,12 @@ function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCau
 
 const hasOnlyReasoning = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
 
-/**
- * Keeps only the last entry of each file. What a compilation has written comes last, because a long list shows only its
- * beginning.
- */
+/** Keeps only the last entry of each file, and leaves out what a compilation writes beside its PDF. */
 function listedDiffs(diffs: readonly FileDiff[] = []) {
   const last = new Map(diffs.map((diff) => [diff.file, diff]))
   // A second compilation may write the same ".aux" file again, but the PDF always differs.
   const isCompiled = (aux: string) => last.has(aux) || last.has(aux.replace(/aux$/, "pdf"))
-  return diffs
-    .filter((diff) => last.get(diff.file) === diff)
-    .toSorted(
-      (one, other) => Number(isBuildOutput(one.file, isCompiled)) - Number(isBuildOutput(other.file, isCompiled))
-    )
+  return diffs.filter((diff) => last.get(diff.file) === diff && !isBuildOutput(diff.file, isCompiled))
 }
 
 /** The turn ends if the user refuses a call or a question without saying what the agent should do instead. */

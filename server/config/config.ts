@@ -8,7 +8,7 @@ import { Event } from "#common/event.ts"
 import type { FolderTrust } from "#common/trust.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
-import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
+import { type ConfigError, ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
 import { OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { isRenaming, recordRenaming, renamingCount, withNamesSince } from "#server/config/names.ts"
 import { createConfigDependencyInstaller, Npm } from "#server/config/npm/npm.ts"
@@ -110,6 +110,8 @@ export class Config extends Context.Service<
     /** Lists each plugin once, with its source. Paths are file URLs. */
     readonly pluginOrigins: () => Effect.Effect<readonly (PluginOrigin & { readonly source: string })[]>
     readonly unsetVariables: () => Effect.Effect<readonly UnsetVariable[]>
+    /** The errors of agents and commands that were left out, because their files can't be understood. */
+    readonly leftOut: () => Effect.Effect<readonly DefinitionError[]>
     /** Waits until the packages in the manifests of the folders are installed or have failed. */
     readonly waitForDependencies: () => Effect.Effect<void>
     /** Changes the settings file of the open folder. This takes effect with the next instance. */
@@ -274,6 +276,7 @@ function* make() {
     }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),
+    leftOut: () => Effect.map(state, ({ leftOut }) => leftOut),
     waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {
       yield* Fiber.awaitAll((yield* state).deps)
     }),

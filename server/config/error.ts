@@ -44,3 +44,5 @@ export class ConfigRemoteAuthError extends NamedError.create("ConfigRemoteAuthEr
 
 /** The errors of a single file or text. */
 export type ConfigError = ConfigJsonError | ConfigInvalidError
+/** The errors of a Markdown file that defines an agent or a command. */
+export type DefinitionError = ConfigFrontmatterError | ConfigInvalidError

@@ -24,7 +24,7 @@ export const decodeDocument = Effect.fnUntraced(function* (text: string, path: s
  * Validates settings. If they are invalid, their permission rules still apply, except for those that allow something.
  */
 export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path: string) {
-  const info = yield* decodeEitherGeneration(value, path)
+  const info = yield* decodeValidSettings(value, path)
   if (info !== undefined || !isRecord(value)) return info
   const agents = Record.map(
     Record.filter(value, (_, key) => agentKeys.includes(key)),
@@ -32,7 +32,7 @@ export const decodeSettings = Effect.fnUntraced(function* (value: unknown, path:
   )
   const rules = { ...rulesIn(value), ...Record.filter(agents, (rules) => !Record.isEmptyRecord(rules)) }
   if (Record.isEmptyRecord(rules)) return undefined
-  const decodedRules = yield* decodeEitherGeneration(rules, path)
+  const decodedRules = yield* decodeValidSettings(rules, path)
   return decodedRules === undefined ? { permissions: [askAlways] } : withoutAllowed(decodedRules)
 })
 
@@ -53,7 +53,8 @@ function withoutAllowed({ permissions = [], agents = {} }: ConfigInfoV2): Config
 /** Replaces unreadable rules. */
 const askAlways = { action: "*", resource: "*", effect: "ask" } as const
 
-const decodeEitherGeneration = (value: unknown, path: string) =>
+/** Returns undefined for invalid settings. */
+export const decodeValidSettings = (value: unknown, path: string) =>
   Effect.gen(function* () {
     const data = isV1(value) ? yield* convertFirstGeneration(value, path) : value
     return yield* validateSettings(ConfigInfoV2, withPlainModels(data), path)

@@ -1,13 +1,14 @@
 // Loads agents, modes and commands from the Markdown files of a configuration folder.
 
 import { relative } from "node:path"
-import { Effect, type PlatformError, Record, Schema } from "effect"
+import { Effect, Record, Result } from "effect"
 import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { isReadUnasked } from "#server/config/agent/built-in.ts"
+import { builtInAgents, isReadUnasked } from "#server/config/agent/built-in.ts"
 import { normalize } from "#server/config/agent/config.ts"
-import { type ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
+import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
 import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
+import { convertAgentSettings } from "#server/config/markdown/agent-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
@@ -16,22 +17,26 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"
 
+/** The definitions of a folder, and the errors of those files that were left out. */
+interface Definitions<Entry> {
+  readonly entries: Readonly<Record<string, Entry>>
+  readonly leftOut: readonly DefinitionError[]
+}
+
 export const loadAgentMarkdown = (directory: string, root?: string) =>
-  loadDefinitions({ directory, root }, "{agent,agents}/**/*.md", ({ path, settings, body }) =>
-    toAgent(path, settings, body)
-  )
+  loadDefinitions({ directory, root }, "{agent,agents}/**/*.md", toAgent, restrictsBuiltIn)
 
 export const loadMode = (directory: string, root?: string) =>
-  loadDefinitions({ directory, root }, "{mode,modes}/*.md", ({ path, settings, body }) =>
-    Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skipUnlessRules(path, error))
+  loadDefinitions(
+    { directory, root },
+    "{mode,modes}/*.md",
+    ({ settings, ...mode }) => toAgent({ ...mode, settings: { ...settings, mode: "primary" } }),
+    restrictsBuiltIn
   )
 
 export const loadCommandMarkdown = (directory: string, root?: string) =>
   loadDefinitions({ directory, root }, "{command,commands}/**/*.md", ({ path, settings, body }) =>
-    Effect.mapError(
-      decodeCommand({ ...settings, template: body }),
-      ({ message }) => new ConfigInvalidError({ path, message })
-    )
+    validateSettings(CommandConfig, { ...settings, template: body }, path)
   )
 
 /**
@@ -59,19 +64,14 @@ export const isReadableIn = (folder: string, path: string) =>
     return isReadUnasked(relative(realFolder, realFile))
   })
 
-type DefinitionError = ConfigFrontmatterError | ConfigInvalidError
+/**
+ * Whether a built-in agent would be allowed more without the file. `settings` is undefined if they can't be read.
+ */
+const restrictsBuiltIn = (name: string, settings?: JsonRecord) =>
+  Object.hasOwn(builtInAgents, name) &&
+  (settings === undefined || !Object.keys(settings).every((key) => unrestrictingSettings.includes(key)))
 
-/** Skips an invalid file, unless it contains permission rules: without them, its agent would be allowed too much. */
-const skipUnlessRules = Effect.fnUntraced(function* (
-  path: string,
-  error: DefinitionError | PlatformError.PlatformError
-) {
-  const fs = yield* FSUtil
-  const text = yield* Effect.orElseSucceed(readSettingsText(fs, path), () => "")
-  const [, settings = ""] = text.split(/^---/m)
-  if ("data" in error && /^(permissions?|tools)\s*[:：]/m.test(settings)) return yield* Effect.fail(error)
-  return yield* logSkippedFile(path, error)
-})
+const unrestrictingSettings = ["name", "description", "color", "model", "variant", "temperature", "top_p"]
 
 export const logSkippedFile = (path: string, error: unknown) =>
   Effect.as(Effect.logWarning("skipped a definition", { path, error: errorMessage(error) }), undefined)
@@ -82,32 +82,65 @@ interface Definition {
   readonly body: string
 }
 
+/**
+ * Leaves out files that can't be understood, since a single one would otherwise stop everything in the folder. Fails for
+ * those that `isNeeded` names.
+ */
 const loadDefinitions = Effect.fnUntraced(function* <Entry>(
   { directory, root }: { readonly directory: string; readonly root: string | undefined },
   pattern: string,
-  toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, DefinitionError, FSUtil>
-) {
+  toEntry: (definition: Definition) => Effect.Effect<Entry, DefinitionError>,
+  isNeeded: (name: string, settings?: JsonRecord) => boolean = () => false
+): Effect.fn.Return<Definitions<Entry>, DefinitionError, FSUtil> {
   const entries = new Map<string, Entry>()
+  const leftOut: DefinitionError[] = []
+  const leaveOut = Effect.fnUntraced(function* (path: string, error: DefinitionError, needed: boolean) {
+    if (needed) return yield* Effect.fail(error)
+    leftOut.push(error)
+    yield* logSkippedFile(path, error)
+  })
+
   for (const path of yield* findFiles(directory, pattern, root)) {
-    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skipUnlessRules(path, error))
-    if (file === undefined) continue
-    const name = String(file.data["name"] ?? nameFromPath(relative(directory, path)))
-    const entry = yield* toEntry({ path, settings: { ...file.data, name }, body: file.content.trim() })
-    if (entry !== undefined) entries.set(name, entry)
+    const nameOfFile = nameFromPath(relative(directory, path))
+    const file = yield* Effect.result(readDefinition(path))
+    if (Result.isFailure(file)) {
+      const names = [nameOfFile, yield* findName(path)]
+      yield* leaveOut(
+        path,
+        file.failure,
+        names.some((name) => isNeeded(name))
+      )
+      continue
+    }
+    const { data, content } = file.success
+    const name = String(data["name"] ?? nameOfFile)
+    const entry = yield* Effect.result(toEntry({ path, settings: { ...data, name }, body: content.trim() }))
+    if (Result.isSuccess(entry)) entries.set(name, entry.success)
+    else yield* leaveOut(path, entry.failure, isNeeded(name, data))
   }
-  return Record.fromEntries(entries)
+  return { entries: Record.fromEntries(entries), leftOut }
+})
+
+const readDefinition = (path: string) =>
+  Effect.mapError(readFrontmatterFile(path), (error) =>
+    "data" in error ? error : new ConfigInvalidError({ path, message: error.message })
+  )
+
+/** Returns the name in a file whose settings can't be parsed. */
+const findName = Effect.fnUntraced(function* (path: string) {
+  const fs = yield* FSUtil
+  const text = yield* Effect.orElseSucceed(readSettingsText(fs, path), () => "")
+  return /^name\s*[:：]\s*["']?(.*?)["']?\s*$/m.exec(text)?.[1] ?? ""
 })
 
 /** "agents/review/deep.md" defines "review/deep". */
 export const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
 
 /** Refuses permission rules of the second generation. They would be taken for a model option and have no effect. */
-const toAgent = Effect.fnUntraced(function* (path: string, written: JsonRecord, prompt: string) {
-  const { permissions, ...settings } = written
+const toAgent = Effect.fnUntraced(function* ({ path, settings: written, body }: Definition) {
+  const { permissions, ...settings } = convertAgentSettings(written)
   if (permissions !== undefined && !(yield* OmitNativeRules)) {
     return yield* Effect.fail(refusedPermissionsError(path, [["permissions"]]))
   }
-  return normalize(yield* validateSettings(AgentConfig, { ...settings, prompt }, path))
+  return normalize(yield* validateSettings(AgentConfig, { ...settings, prompt: body }, path))
 })
-
-const decodeCommand = Schema.decodeUnknownEffect(CommandConfig, { errors: "all" })

@@ -26,35 +26,34 @@ export const readFrontmatterFile = Effect.fnUntraced(function* (path: string) {
   })
 })
 
-export const parseFrontmatter = (text: string): Effect.Effect<Markdown, YamlError> =>
-  Effect.catch(parse(text), () => parse(fallbackSanitization(text)))
-
-const parse = Effect.fnUntraced(function* (text: string) {
+export const parseFrontmatter = Effect.fnUntraced(function* (text: string): Effect.fn.Return<Markdown, YamlError> {
   if (!/^---[ \t]*\r?\n/.test(text)) return { data: {}, content: text }
   const [head, block = ""] = /^---[^\n]*\n((?:[^\n]*\n)*?)---[^\n]*\n?/.exec(text) ?? []
   if (head === undefined) return yield* new YamlError({ message: 'the closing line "---" is missing' })
   if (block.length > maxSettingsLength) return yield* new YamlError({ message: "the settings are too long" })
   const yaml = yield* Effect.promise(() => import("yaml"))
-  const data = yield* Effect.try({
-    // The "pretty" errors of the parser quote the file, which may contain a key.
-    try: (): unknown => yaml.parse(block, { logLevel: "error", prettyErrors: false }) ?? {},
-    catch: (error) => new YamlError({ message: errorMessage(error) })
-  })
+  const parse = (settings: string) =>
+    Effect.try({
+      // The "pretty" errors of the parser quote the file, which may contain a key.
+      try: (): unknown => yaml.parse(settings, { logLevel: "error", prettyErrors: false }) ?? {},
+      catch: (error) => new YamlError({ message: errorMessage(error) })
+    })
+  const withLiteralBlocks = Effect.map(
+    Effect.forEach(block.split(/\r?\n(?!\s)/), (entry) =>
+      Effect.match(parse(entry), { onSuccess: () => entry, onFailure: () => toLiteralBlock(entry) })
+    ),
+    (entries) => entries.join("\n")
+  )
+  const data = yield* Effect.catch(parse(block), () => Effect.flatMap(withLiteralBlocks, parse))
   if (!isRecord(data)) return yield* new YamlError({ message: "the settings are no mapping" })
   // Keys without a value, as in templates, are ignored.
   const members = Object.entries(data).filter(([, value]) => value !== null)
   return { data: Object.fromEntries(members), content: text.slice(head.length) }
 })
 
-/** Users write "description: Use when: asked", which is invalid YAML. This converts such values to literal blocks. */
-const fallbackSanitization = (text: string) =>
-  text.replace(
-    /^(---\r?\n)([^]*?)(?=\r?\n---)/,
-    (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(toLiteralBlock).join("\n")
-  )
-
-function toLiteralBlock(line: string) {
-  const [, key, written = ""] = /^([A-Za-z_]\w*)\s*:(.*)$/.exec(line) ?? []
+/** Users write "description: Use when: asked" or "argument-hint: [file] [style]", which is invalid YAML. */
+function toLiteralBlock(entry: string) {
+  const [, key, written = ""] = /^([A-Za-z_][\w-]*)\s*:([^]*)$/.exec(entry) ?? []
   const value = written.trim()
-  return key === undefined || /^["']/.test(value) || !value.includes(":") ? line : `${key}: |-\n  ${value}`
+  return key === undefined || value === "" || /^["']/.test(value) ? entry : `${key}: |-\n  ${value}`
 }

@@ -31,18 +31,21 @@ export const loadFolder = Effect.fnUntraced(function* (
     loadFile(join(directory, name), env, untrustedRoot !== undefined)
   )
   const hasFolder = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
-  const agent = {
-    ...(hasFolder("agent") && (yield* loadAgentMarkdown(directory, untrustedRoot))),
-    ...(hasFolder("mode") && (yield* loadMode(directory, untrustedRoot)))
-  }
+  const agents = hasFolder("agent") ? yield* loadAgentMarkdown(directory, untrustedRoot) : noDefinitions
+  const modes = hasFolder("mode") ? yield* loadMode(directory, untrustedRoot) : noDefinitions
+  const commands = hasFolder("command") ? yield* loadCommandMarkdown(directory, untrustedRoot) : noDefinitions
+  const agent = { ...agents.entries, ...modes.entries }
   const info: ConfigInfo = {
     ...(!Record.isEmptyRecord(agent) && { agent }),
-    ...(hasFolder("command") && { command: yield* loadCommandMarkdown(directory, untrustedRoot) }),
+    ...(!Record.isEmptyRecord(commands.entries) && { command: commands.entries }),
     ...(hasFolder("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
   const appliedSettings = untrustedRoot === undefined ? info : withhold(info).kept
-  return [...files.flat(), { path: directory, directory, info: appliedSettings }] satisfies readonly Source[]
+  const leftOut = [agents, modes, commands].flatMap((definitions) => definitions.leftOut)
+  return [...files.flat(), { path: directory, directory, info: appliedSettings, leftOut }] satisfies readonly Source[]
 })
+
+const noDefinitions = { entries: {}, leftOut: [] }
 
 /**
  * Only contains words that can't be intended, since the error blocks the whole project. "models" or "comments" may be

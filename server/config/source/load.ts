@@ -63,6 +63,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     codeFolders,
     filled,
     isHeldCommand,
+    leftOut: sources.flatMap(({ leftOut = [] }) => leftOut),
     ownConfig: isLimited ? (yield* mergeSources(ownSources)).config : undefined,
     pluginOrigins,
     trust,

@@ -5,7 +5,7 @@ import { Effect, Record } from "effect"
 import { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
-import { ConfigInvalidError } from "#server/config/error.ts"
+import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type FilledSetting, filledSettings } from "#server/config/text/filled-settings.ts"
 import { findSettingOffset, jsonc, lineAt } from "#server/config/text/jsonc.ts"
@@ -22,6 +22,8 @@ export interface Source extends Pick<ConfigSource, "path" | "directory"> {
   readonly filled?: readonly FilledSetting[]
   /** Settings without effect, for the log. */
   readonly ignored?: readonly { readonly setting: string; readonly reason: string }[]
+  /** The errors of Markdown files that were left out. */
+  readonly leftOut?: readonly DefinitionError[]
 }
 
 /** Returns no source if the file is missing. */

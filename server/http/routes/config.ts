@@ -1,12 +1,13 @@
 // Routes for the configuration of a folder and its providers.
 
-import { Effect, Record } from "effect"
+import { Effect, Record, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { ConfigProviders } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
+import { ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -28,6 +29,16 @@ export const ConfigGroup = HttpApiGroup.make("config")
       payload: ConfigInfo,
       success: ConfigInfo.annotate({ description: "Successfully updated config" })
     }).annotateMerge(operation("config.update", "Update configuration")),
+    HttpApiEndpoint.get("problems", "/config/problems", {
+      query,
+      success: Schema.Array(Schema.Union([ConfigInvalidError.Schema, ConfigFrontmatterError.Schema]))
+    }).annotateMerge(
+      operation(
+        "config.problems",
+        "List what is left out of the configuration",
+        "The errors of agents and commands whose files can't be understood. Everything else works without them."
+      )
+    ),
     HttpApiEndpoint.get("providers", "/config/providers", { query, success: ConfigProviders }).annotateMerge(
       operation("config.providers", "List config providers")
     )
@@ -49,6 +60,9 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
       // Returns the requested change, not the merged configuration.
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
+    problems: Effect.fn("ConfigHttpApi.problems")(() =>
+      Config.use((config) => Effect.map(config.leftOut(), (errors) => errors.map((error) => error.toObject())))
+    ),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())
       const publicConfig = yield* Config.use((config) => config.getPublic())

@@ -5,9 +5,11 @@ import { relative } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { SessionModel } from "#common/session.ts"
+import { builtInAgents } from "#server/config/agent/built-in.ts"
 import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
-import { decodeSettings } from "#server/config/location/document.ts"
+import { decodeSettings, decodeValidSettings } from "#server/config/location/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/location/schema.ts"
+import { convertAgentSettings } from "#server/config/markdown/agent-settings.ts"
 import { findFiles, logSkippedFile, nameFromPath } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { parseModel } from "#server/config/model-ref.ts"
@@ -61,14 +63,18 @@ const readDefinitions = Effect.fnUntraced(function* (
     if (file === undefined) return undefined
     const name = nameFromPath(relative(folder, path))
     const settings = toSettings({ name, settings: file.data, body: file.content.trim() })
-    return yield* decodeSettings(untrustedRoot === undefined ? settings : withhold(settings).kept, path)
+    const keptSettings = untrustedRoot === undefined ? settings : withhold(settings).kept
+    // Only for an agent that exists without the file, its rules count even if the rest is invalid.
+    const decode = Object.hasOwn(builtInAgents, name) ? decodeSettings : decodeValidSettings
+    return yield* decode(keptSettings, path)
   })
   const documents = yield* Effect.forEach(yield* findFiles(folder, pattern, untrustedRoot), read, { concurrency: 8 })
   return documents.filter((document) => document !== undefined)
 })
 
 /** A file with a setting of the first generation is converted from that format. */
-function toAgentSettings({ name, settings, body }: Definition) {
+function toAgentSettings({ name, settings: written, body }: Definition) {
+  const settings = convertAgentSettings(written)
   const isNative = Object.keys(settings).every((key) => Object.hasOwn(AgentEntry.fields, key))
   const prompt = { [isNative ? "system" : "prompt"]: body }
   // If a file only changes settings, its body is empty, and the agent keeps its prompt.

@@ -1,0 +1,59 @@
+// Understands agent files that were written for other programs, as most published ones are.
+
+import { Record, Schema, Struct } from "effect"
+import { agentToolPermissions, findAgentTool } from "#common/agent-tools.ts"
+import { AgentConfig } from "#common/config/config.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+
+const { fields } = AgentConfig.schema
+const isColor = Schema.is(Schema.Struct({ color: fields.color }))
+const isKnown = (name: string) => name === "name" || name === "permissions" || Object.hasOwn(fields, name)
+
+/**
+ * Converts the settings of a file. Those programs list the tools of an agent, and name models without their provider.
+ * Their other settings are ignored, since unknown ones would be sent to the model as its options.
+ */
+export function convertAgentSettings({ color, ...written }: JsonRecord): JsonRecord {
+  const settings = isColor({ color }) ? { ...written, color } : written
+  const { tools, disallowedTools, model, permission = {} } = settings
+  const listed = listedTools(tools)
+  const isForeignModel = typeof model === "string" && !model.includes("/")
+  if (listed === undefined && disallowedTools === undefined && !isForeignModel) return settings
+
+  // "Bash(rm *)" denies all commands, as patterns there have another meaning.
+  const excluded = String(disallowedTools ?? "").match(/[\w-]+/g) ?? []
+  const denied = [...(listed === undefined ? [] : unlistedPermissions(listed)), ...excluded.map(permissionOf)]
+  const rules = isRecord(permission) ? permission : { "*": permission }
+  const foreign = [...(listed === undefined ? [] : ["tools"]), ...(isForeignModel ? ["model"] : [])]
+  return {
+    ...Record.filter(settings, (_, name) => isKnown(name) && !foreign.includes(name)),
+    // The last matching rule applies.
+    permission: { ...Struct.omit(rules, denied), ...Object.fromEntries(denied.map((name) => [name, "deny"])) }
+  }
+}
+
+/** Returns undefined for the switches of this program, and for lists that allow a tool only with certain arguments. */
+function listedTools(tools: unknown) {
+  const names: unknown = typeof tools === "string" ? tools.split(",").map((name) => name.trim()) : tools
+  const isToolName = (name: unknown) => typeof name === "string" && /^[\w*-]+$/.test(name)
+  return Array.isArray(names) && names.every(isToolName) ? (names as readonly string[]) : undefined
+}
+
+/** Tools of MCP servers aren't denied: they have no common name, and need the user's permission anyway. */
+function unlistedPermissions(listed: readonly string[]) {
+  const permissions = new Set(listed.map(permissionOf))
+  return permissions.has("*") ? [] : [...agentToolPermissions, "quorvel_*"].filter((name) => !permissions.has(name))
+}
+
+function permissionOf(name: string) {
+  const tool = ownToolNames.get(name.toLowerCase()) ?? name.toLowerCase()
+  return findAgentTool(tool)?.permission ?? tool
+}
+
+const ownToolNames = new Map([
+  ["agent", "task"],
+  ["ls", "glob"],
+  ["multiedit", "edit"],
+  ["notebookedit", "edit"],
+  ["notebookread", "read"]
+])

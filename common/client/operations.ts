@@ -17,6 +17,7 @@ import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
 import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
 import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import type { NamedErrorObject } from "#common/named-error.ts"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import type { Project, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
 import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
@@ -105,6 +106,7 @@ export const operations = {
   config: {
     get: inFolder("GET", "/config").answers<ConfigInfo>(),
     update: inFolder("PATCH", "/config").wholeBody<{ config: ConfigInfo }>("config").answers<ConfigInfo>(),
+    problems: inFolder("GET", "/config/problems").answers<List<NamedErrorObject>>(),
     providers: inFolder("GET", "/config/providers").answers<ConfigProviders>()
   },
   trust: {

@@ -73,6 +73,25 @@ afterEach(() => {
   published.length = 0
 })
 
+it.live("an agent that can't be understood is left out, unless it restricts a built-in one", () =>
+  Effect.gen(function* () {
+    const wrong = "---\npermission: { edit: never }\n---\n"
+    const directory = project({ ".kestrune/agents/审稿.md": wrong, ".kestrune/agents/b.md": "Read" })
+    const load = within(
+      directory,
+      Config.use((config) => Effect.all([config.get(), config.leftOut()]))
+    )
+    const [{ agent = {} }, leftOut] = yield* load
+    assert.hasAllKeys(agent, ["b"])
+    assert.deepStrictEqual(
+      leftOut.map(({ data }) => data.path),
+      [join(directory, ".kestrune/agents/审稿.md")]
+    )
+    write({ ".kestrune/agents/plan.md": wrong }, directory)
+    assert.include(String(Cause.squash(yield* Effect.flip(Effect.sandbox(load)))), "plan.md: permission")
+  }).pipe(provided)
+)
+
 it.live("each source overrides those before it", () =>
   Effect.gen(function* () {
     const root = project()

@@ -49,7 +49,13 @@ export function createDirectoryLoader(
       refetchQuery(queryClient, queries.agents(key)),
       loadProject()
     ]
-    const rest = [loadVcs(), loadLsp(), loadTrust().catch(logTrustFailure), ...additionalLoads]
+    const rest = [
+      loadVcs(),
+      loadLsp(),
+      loadTrust().catch(logTrustFailure),
+      reportLeftOut().catch(logProblemsFailure),
+      ...additionalLoads
+    ]
     const all = Promise.allSettled([...essential, ...rest])
     const providers = loadProviders()
 
@@ -90,6 +96,7 @@ export function createDirectoryLoader(
 
   const loadVcs = () => refetchQuery(queryClient, queries.vcs(key))
   const loadTrust = () => refetchQuery(queryClient, queries.trust(key))
+  const reportLeftOut = async () => notices.reportLeftOut(await services.reader.configProblems(key))
   const loadLsp = () => refetchQuery(queryClient, queries.lsp(key))
 
   /** Also loads the commands, which include the prompts of MCP servers. */
@@ -102,5 +109,6 @@ export function createDirectoryLoader(
   return { load, loadVcs, loadTrust, loadLsp, loadMcp, loadProviders, reloadMcpResources }
 }
 
-/** Older servers don't have this route, and the directory works without it. */
+/** Older servers don't have these routes, and the directory works without them. */
 const logTrustFailure = logFailure("read what the folder's settings wait for")
+const logProblemsFailure = logFailure("read which files the configuration leaves out")

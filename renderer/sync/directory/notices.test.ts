@@ -62,3 +62,21 @@ test("a mistake in a configuration file has one notice until the file is correct
   notices.clearCorrectedFailure("/论文")
   expect([toasts().length, reload.mock.calls.length]).toEqual([0, 1])
 })
+
+test("agents that were left out have one notice, which names their files and settings", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const { value: notices } = await mountValue(() =>
+    createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
+  )
+  const problems = ["甲", "乙", "丙", "丁"].map((name) => ({
+    name: "ConfigInvalidError",
+    data: { path: `/论文/${name}.md`, issues: [{ message: "Expected object", path: ["tools"] }] }
+  }))
+  notices.reportLeftOut(problems)
+  notices.reportLeftOut(problems.slice(1))
+  expect(toasts().map((toast) => toast.options())).toMatchObject([
+    {
+      description: expect.stringMatching(/^配置文件 \/论文\/甲\.md 有误：.*tools.*\n.*乙.*\n.*丙.*\n另有 1 个文件有误$/)
+    }
+  ])
+})

@@ -1,10 +1,13 @@
 import { onCleanup } from "solid-js"
+import type { NamedErrorObject } from "#common/named-error.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
 import { formatServerError, isConfigError, isCorrectable } from "#renderer/sync/server/error.ts"
+
+const maxProblemsShown = 3
 
 export type Notices = ReturnType<typeof createNotices>
 
@@ -21,6 +24,8 @@ export function createNotices(
   onCleanup(() => (isDisposed = true))
   /** The notices about causes that the user can correct, by the directory that failed. The server has an empty one. */
   const lastingNotices = new Map<string, number>()
+  /** The user's own agents and commands belong to every directory, but are reported only once. */
+  const reportedProblems = new Set<string>()
 
   function report(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return undefined
@@ -58,6 +63,25 @@ export function createNotices(
     reportSessionsFailure(directory: string, failure: unknown) {
       if (isCorrectable(failure)) return reportCorrectableFailure(directory, failure)
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
+    },
+    /** Reports agents and commands that the server has left out because of their errors. */
+    reportLeftOut(problems: readonly NamedErrorObject[]) {
+      const added = problems
+        .map((problem) => formatServerError(problem, t))
+        .filter((text) => !reportedProblems.has(text))
+      if (isDisposed || added.length === 0) return
+      added.forEach((text) => reportedProblems.add(text))
+      const more = added.length - maxProblemsShown
+      const lines = [
+        ...added.slice(0, maxProblemsShown),
+        ...(more > 0 ? [t("toast.config.leftOut.more", { count: more })] : [])
+      ]
+      showToast({
+        icon: "warning",
+        title: t("toast.config.leftOut.title"),
+        description: lines.join("\n"),
+        persistent: true
+      })
     },
     /** Once the cause is corrected, loads everything that has failed because of it. */
     clearCorrectedFailure(directory: string) {

@@ -28,6 +28,7 @@ export function createFirstGenerationReader(sdk: ServerSDK): ServerReader {
     projects: () => client.project.list().then(body),
     project: (directory) => clientAt(directory).project.current().then(body),
     config: (directory) => (directory ? clientAt(directory).config.get() : client.global.config.get()).then(body),
+    configProblems: (directory) => clientAt(directory).config.problems().then(body),
     trust: (directory) => clientAt(directory).trust.get().then(body),
     path: (directory) => clientAt(directory).path.get().then(body),
     providers: (directory) => clientAt(directory).provider.list().then(body).then(normalizeProviderList),

@@ -42,6 +42,7 @@ export function createServerReader(
     projects: withRetry((reader) => reader.projects),
     project: withRetry((reader) => reader.project),
     config: withRetry((reader) => reader.config),
+    configProblems: withRetry((reader) => reader.configProblems),
     trust: withRetry((reader) => reader.trust),
     path: withRetry((reader) => reader.path),
     providers: withRetry((reader) => reader.providers),

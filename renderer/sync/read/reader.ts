@@ -6,6 +6,7 @@ import type { ConfigInfo } from "#common/config/config.ts"
 import type { LspStatus } from "#common/lsp.ts"
 import type { McpResource, McpStatusMap } from "#common/mcp.ts"
 import type { StoredMessage } from "#common/message.ts"
+import type { NamedErrorObject } from "#common/named-error.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { Project } from "#common/project.ts"
 import type { QuestionRequest } from "#common/question.ts"
@@ -46,6 +47,8 @@ export interface ServerReader extends SessionReader {
   projects: () => Promise<readonly Project[]>
   project: DirectoryRead<Project>
   config: OptionalDirectoryRead<ConfigInfo>
+  /** The errors of agents and commands that the server has left out. */
+  configProblems: DirectoryRead<readonly NamedErrorObject[]>
   trust: DirectoryRead<FolderTrust>
   path: OptionalDirectoryRead<Paths>
   providers: OptionalDirectoryRead<ProviderCatalog>

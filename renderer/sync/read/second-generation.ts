@@ -54,8 +54,9 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
         resources.map((each) => [`${each.server}:${each.uri}`, { ...each, client: each.server }])
       )
     },
-    // This generation has no routes for these four.
+    // This generation has no routes for these five.
     config: () => Promise.resolve({}),
+    configProblems: () => Promise.resolve([]),
     trust: () => Promise.resolve(emptyFolderTrust()),
     lsp: () => Promise.resolve([]),
     vcs: () => Promise.resolve({})

@@ -1,6 +1,8 @@
 const texts = {
   "toast.project.reloadFailed.title": "Failed to load {{project}}",
   "toast.config.failed.title": "A config file stops your conversations",
+  "toast.config.leftOut.title": "Some assistants or commands are missing",
+  "toast.config.leftOut.more": "and {{count}} more",
   "toast.session.listFailed.title": "Failed to load the conversations of {{project}}",
   "toast.models.loadFailed.title": "Failed to load the models",
   "toast.models.loadFailed.description": "Check the connection and the provider settings, then try again.",

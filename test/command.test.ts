@@ -71,6 +71,10 @@ it.live(
         sentMessages(model),
         /北 京, 中国.*# Everything Server.*Failed to read MCP resource: all\/demo:\/\/nothing/
       )
+      // This prompt accepts only certain arguments, and contains a resource.
+      model.say("ok")
+      await post("command", { command: "all:resource-prompt", arguments: "Text 1" })
+      assert.match(sentMessages(model), /Resource 1: This is a plaintext resource/)
     }
   )
 )

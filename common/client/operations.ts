@@ -8,6 +8,7 @@ import { secondOperations } from "#common/client/second-operations.ts"
 import type { CommandInfo } from "#common/command.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { ConfigPatch } from "#common/config/patch.ts"
+import type { ConfigProblem } from "#common/config/problem.ts"
 import type { McpConfig } from "#common/config/server.ts"
 import type { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/console.ts"
 import type { GlobalStreamItem, StreamItem } from "#common/event.ts"
@@ -17,7 +18,6 @@ import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
 import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
 import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
-import type { NamedErrorObject } from "#common/named-error.ts"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import type { Project, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
 import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
@@ -106,7 +106,7 @@ export const operations = {
   config: {
     get: inFolder("GET", "/config").answers<ConfigInfo>(),
     update: inFolder("PATCH", "/config").wholeBody<{ config: ConfigInfo }>("config").answers<ConfigInfo>(),
-    problems: inFolder("GET", "/config/problems").answers<List<NamedErrorObject>>(),
+    problems: inFolder("GET", "/config/problems").answers<List<ConfigProblem>>(),
     providers: inFolder("GET", "/config/providers").answers<ConfigProviders>()
   },
   trust: {

@@ -75,7 +75,7 @@ const connectionFields = <const Type extends string>(type: Type) => ({
   enabled: optional(Schema.Boolean, "Enable or disable the MCP server on startup"),
   timeout: optional(
     positiveInt,
-    "Timeout in ms for MCP server requests. Defaults to 5000 (5 seconds) if not specified."
+    "Timeout in ms for MCP server requests. By default, a call has 60000 (a minute), and everything else 5000."
   )
 })
 

@@ -1,6 +1,7 @@
 // The errors of a configuration. Clients recognise them by name.
 
 import { Schema } from "effect"
+import { ConfigIssue } from "#common/config/problem.ts"
 import { NamedError } from "#common/named-error.ts"
 
 const text = Schema.String
@@ -8,7 +9,7 @@ const text = Schema.String
 interface FileProblem {
   readonly path: string
   readonly message?: string
-  readonly issues?: readonly { readonly message: string; readonly path: readonly string[]; readonly line?: number }[]
+  readonly issues?: readonly (typeof ConfigIssue.Type)[]
 }
 
 export const problemOf = ({ message, issues = [] }: Omit<FileProblem, "path">) =>
@@ -22,9 +23,7 @@ export class ConfigInvalidError extends NamedError.create(
   {
     path: text,
     message: Schema.optionalKey(text),
-    issues: Schema.optionalKey(
-      Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text), line: Schema.optionalKey(Schema.Number) }))
-    )
+    issues: Schema.optionalKey(Schema.Array(ConfigIssue))
   },
   describe
 ) {}

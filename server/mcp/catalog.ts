@@ -7,14 +7,19 @@ import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { isProtocolError, McpError, tryMcpCall, withoutErrorCode } from "#server/mcp/error.ts"
 import { hasNonAscii, promptKey, resourceKey } from "#server/mcp/key.ts"
+import { callAsTask } from "#server/mcp/task.ts"
 
 const MAX_LIST_PAGES = 100
 
 export type McpResult = Protocol.CallToolResult & { readonly metadata?: JsonRecord }
 
-/** Sends a request to the server, with its timeout. Interruption cancels the request on the server. */
+/**
+ * Sends a request to the server, with its timeout, which is shorter for lists: commands and pages wait for these.
+ * Interruption cancels the request on the server.
+ */
 export type Send = <Answer>(
-  request: (client: Client, options: RequestOptions) => Promise<Answer>
+  request: (client: Client, options: RequestOptions) => Promise<Answer>,
+  kind?: "call" | "list"
 ) => Effect.Effect<Answer, McpError>
 
 export interface McpTool {
@@ -45,7 +50,7 @@ export const lists = {
     capability: "prompts",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listPrompts(cursor, options)),
+        (cursor) => send((client, options) => client.listPrompts(cursor, options), "list"),
         (page) => page.prompts
       ),
     key: (server, { name }) => promptKey(server, name)
@@ -55,7 +60,7 @@ export const lists = {
     capability: "resources",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listResources(cursor, options)),
+        (cursor) => send((client, options) => client.listResources(cursor, options), "list"),
         (page) => page.resources
       ),
     key: (server, { uri }) => resourceKey(server, uri)
@@ -65,7 +70,7 @@ export const lists = {
     capability: "resources",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listResourceTemplates(cursor, options)),
+        (cursor) => send((client, options) => client.listResourceTemplates(cursor, options), "list"),
         (page) => page.resourceTemplates
       ),
     key: (server, { uriTemplate }) => resourceKey(server, uriTemplate)
@@ -140,15 +145,17 @@ export const convertTool = (server: string, def: Protocol.Tool, send: Send): Mcp
     additionalProperties: false
   },
   execute: (args = {}) =>
-    send((client, options) =>
-      client.callTool({ name: def.name, arguments: args }, undefined, {
-        ...options,
-        resetTimeoutOnProgress: true,
-        // Servers report progress only if there is a callback. Each report resets the timeout.
-        onprogress: () => {}
-      })
-    ).pipe(Effect.flatMap((result) => toMcpResult(result as Protocol.CallToolResult)))
+    send((client, timeout) => {
+      const call = { name: def.name, arguments: args }
+      // Servers report progress only if there is a callback. Each report resets the timeout.
+      const options = { ...timeout, resetTimeoutOnProgress: true, onprogress: () => {} }
+      const isTask = def.execution?.taskSupport === "required"
+      return isTask ? callAsTask(client, call, options) : client.callTool(call, undefined, options)
+    }).pipe(Effect.flatMap((result) => toMcpResult(result as Protocol.CallToolResult)))
 })
+
+/** How a link to a resource is written for the model. */
+export const describeLink = ({ name, uri }: Pick<Protocol.ResourceLink, "name" | "uri">) => `${name}: ${uri}`
 
 /** Begins with the original name if the key hashes it, as the user calls the tool or its server by that name. */
 function describe(originalKey: string, description = "") {

@@ -46,7 +46,11 @@ export const createConnection = Effect.fnUntraced(function* (input: ConnectInput
   const client = yield* config.type === "local" ? connectLocal(config, input) : connectRemote(config, input)
   const defs = yield* listTools(client, timeoutMs).pipe(
     Effect.tapError(({ message }) => Effect.logWarning("failed to get tools", { clientName: name, error: message })),
-    Effect.mapError(() => failedStatus("Failed to get tools"))
+    Effect.mapError((error) => {
+      // Some servers answer openly at first, and want a sign-in for their tools.
+      const status = remoteStatus(error, input.authProvider !== undefined)
+      return status.status === "failed" ? failedStatus("Failed to get tools") : status
+    })
   )
   return { client, defs }
 })
@@ -97,18 +101,24 @@ export function needsReconnect({ cause }: McpError, client: Client) {
 }
 
 /**
- * Connects to a remote server so that the library starts the authorization with the provider. Returns a function that
- * exchanges the code for tokens, or undefined if the server requires no sign-in.
+ * Connects to a remote server and asks for its tools, so that the library starts the authorization with the provider.
+ * Returns a function that exchanges the code for tokens, or undefined if the server requires no sign-in.
  */
 export const beginAuthorization = Effect.fnUntraced(function* (
   url: URL,
   config: McpRemoteConfig,
   authProvider: OAuthClientProvider
 ) {
-  const transport = new StreamableHTTPClientTransport(url, httpOptions(config, authProvider))
+  const transport = new StreamableHTTPClientTransport(url, {
+    ...httpOptions(config, authProvider),
+    fetch: withoutNotifications(url)
+  })
   // The closed transport still has the authorization server's details.
   const exchange = (code: string) => tryMcpCall(() => transport.finishAuth(code)).pipe(withTimeout(authorizationStepMs))
-  return yield* Effect.scoped(openClient(transport as Transport, authorizationStepMs)).pipe(
+  const listOnce = Effect.flatMap(openClient(transport as Transport, authorizationStepMs), (client) =>
+    listTools(client, authorizationStepMs)
+  )
+  return yield* Effect.scoped(listOnce).pipe(
     Effect.as(undefined),
     Effect.catch((error) => (error.cause instanceof UnauthorizedError ? Effect.succeed(exchange) : error))
   )
@@ -192,6 +202,17 @@ const fetchSharingRefreshes: FetchLike = async (url, init) => {
   }
   return (await recentRefreshes.get(key)!).clone()
 }
+
+/**
+ * Refuses the stream of a server's notifications. If it needed a sign-in too, the library would start a second
+ * authorization beside the first, and replace its secrets.
+ */
+const withoutNotifications =
+  ({ href }: URL): FetchLike =>
+  async (url, init) =>
+    init?.method === "GET" && String(url) === href
+      ? new Response(null, { status: 405 })
+      : await fetchSharingRefreshes(url, init)
 
 /** Returns an instance of Node's own `Response`, which the client library requires. `fetchWithoutTimeout` doesn't return one. */
 const fetchAnswer: FetchLike = async (url, init) => {

@@ -7,7 +7,7 @@ import type { McpConfig } from "#common/config/server.ts"
 import type { McpAuthStart, McpStatus, McpStatusMap } from "#common/mcp.ts"
 import { CommandTemplateError, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
-import { fetchList, type List, lists, type McpTool, type Send } from "#server/mcp/catalog.ts"
+import { describeLink, fetchList, type List, lists, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
@@ -191,10 +191,16 @@ function* makePrompts() {
       const isCurrent = yield* mcp.makeUnchangedCheck()
       return { prompts: yield* mcp.prompts(), isCurrent }
     }),
-    messages: Effect.fnUntraced(function* ({ client, name }, args) {
+    text: Effect.fnUntraced(function* ({ client, name }, args) {
       const prompt = yield* mcp.getPrompt(client, name, args)
-      if (prompt !== undefined) return prompt.messages
+      if (prompt !== undefined) return prompt.messages.map(({ content }) => textOf(content)).join("\n")
       return yield* new CommandTemplateError({ message: `MCP server "${client}" did not give its prompt "${name}"` })
     })
   })
+}
+
+function textOf(content: Protocol.PromptMessage["content"]) {
+  if (content.type === "text") return content.text
+  if (content.type === "resource_link") return describeLink(content)
+  return content.type === "resource" && "text" in content.resource ? content.resource.text : ""
 }

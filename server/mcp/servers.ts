@@ -40,7 +40,10 @@ export type Servers = Effect.Success<ReturnType<typeof makeServers>>
 
 export const loadConnection = Effect.promise(() => import("#server/mcp/connection.ts"))
 
+/** For connecting, and for lists. */
 const defaultTimeoutMs = 5000
+/** For calls. A browser may open a slow page, and a search may take its time. */
+const defaultCallMs = 60_000
 
 /**
  * Allows time for local servers that are downloaded first, for example by "npx". If it were stopped, the download would
@@ -193,14 +196,15 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     yield* closeConnection(server, { status: "failed", error: "Connection closed" })
   })
 
-  const requestMs = ({ config }: Server) => limitMs(config.timeout ?? experimental?.mcp_timeout)
+  const requestMs = ({ config }: Server, kind: "call" | "list" = "call") =>
+    limitMs(config.timeout ?? experimental?.mcp_timeout, kind === "call" ? defaultCallMs : defaultTimeoutMs)
 
   /**
    * Sends requests over the current connection. If the server rejects one because the session or sign-in has expired,
    * this reconnects and sends it once more.
    */
   const senderOf = (server: Server): Send =>
-    Effect.fnUntraced(function* (request) {
+    Effect.fnUntraced(function* (request, kind) {
       const sendOnce = Effect.suspend(() => {
         const { name, connection, status } = server
         if (connection === undefined)
@@ -208,7 +212,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
             reason: "notConnected",
             message: `MCP server "${name}" is not connected (${status.status})`
           })
-        return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server), signal }))
+        return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server, kind), signal }))
       })
       const { needsReconnect } = yield* loadConnection
       const usedConnection = server.connection
@@ -315,7 +319,8 @@ const stillStartingStatus = (server: Server): McpStatus => ({
 })
 
 /** 0 means the default. */
-const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, maxDelayMs)
+const limitMs = (setting: number | undefined, defaultMs = defaultTimeoutMs) =>
+  Math.min(setting || defaultMs, maxDelayMs)
 
 const toolsOf = (server: string, defs: readonly Tool[], send: Send) =>
   Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(server, def, send)]))

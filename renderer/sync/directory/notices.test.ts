@@ -69,7 +69,7 @@ test("agents that were left out have one notice, which names their files and set
     createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
   )
   const problems = ["甲", "乙", "丙", "丁"].map((name) => ({
-    name: "ConfigInvalidError",
+    name: "ConfigInvalidError" as const,
     data: { path: `/论文/${name}.md`, issues: [{ message: "Expected object", path: ["tools"] }] }
   }))
   notices.reportLeftOut(problems)

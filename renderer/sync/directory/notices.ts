@@ -1,5 +1,5 @@
 import { onCleanup } from "solid-js"
-import type { NamedErrorObject } from "#common/named-error.ts"
+import type { ConfigProblem } from "#common/config/problem.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
@@ -65,7 +65,7 @@ export function createNotices(
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
     /** Reports agents and commands that the server has left out because of their errors. */
-    reportLeftOut(problems: readonly NamedErrorObject[]) {
+    reportLeftOut(problems: readonly ConfigProblem[]) {
       const added = problems
         .map((problem) => formatServerError(problem, t))
         .filter((text) => !reportedProblems.has(text))

@@ -3,10 +3,10 @@
 import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigProblem } from "#common/config/problem.ts"
 import type { LspStatus } from "#common/lsp.ts"
 import type { McpResource, McpStatusMap } from "#common/mcp.ts"
 import type { StoredMessage } from "#common/message.ts"
-import type { NamedErrorObject } from "#common/named-error.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { Project } from "#common/project.ts"
 import type { QuestionRequest } from "#common/question.ts"
@@ -48,7 +48,7 @@ export interface ServerReader extends SessionReader {
   project: DirectoryRead<Project>
   config: OptionalDirectoryRead<ConfigInfo>
   /** The errors of agents and commands that the server has left out. */
-  configProblems: DirectoryRead<readonly NamedErrorObject[]>
+  configProblems: DirectoryRead<readonly ConfigProblem[]>
   trust: DirectoryRead<FolderTrust>
   path: OptionalDirectoryRead<Paths>
   providers: OptionalDirectoryRead<ProviderCatalog>

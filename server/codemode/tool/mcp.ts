@@ -4,7 +4,7 @@ import { basename } from "node:path/posix"
 import type { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { makeToolDefinition, type ToolTree } from "#server/codemode/tool/tree.ts"
-import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
+import { describeLink, type McpResult, type McpTool } from "#server/mcp/catalog.ts"
 import { attachedFile } from "#server/tool/mcp/content.ts"
 import type { Attachment } from "#server/tool/tool.ts"
 
@@ -71,7 +71,7 @@ export function projectMcpResult(
   for (const item of content) {
     if (item.type === "text") texts.push(item.text)
     else if (item.type === "image" || item.type === "audio") files.push(attachedFile(item.mimeType, item.data))
-    else if (item.type === "resource_link") texts.push(`${item.name}: ${item.uri}`)
+    else if (item.type === "resource_link") texts.push(describeLink(item))
     else if ("text" in item.resource) texts.push(item.resource.text)
     else {
       const { uri, mimeType = "application/octet-stream", blob } = item.resource

@@ -10,7 +10,7 @@ it.live("later commands replace earlier ones, skills replace none, and an MCP pr
   Effect.gen(function* () {
     let fetched = 0
     let isConnected = false
-    const find = { client: "lab", name: "find", arguments: [{ name: "a" }, { name: "b" }] }
+    const find = { client: "lab", name: "find", arguments: [{ name: "a", required: true }, { name: "b" }] }
     const command = { review: { template: "Mine $2 $1" }, "lab:find": { template: "lost" } }
     const skill = (name: string) => ({ name, location: `/技能/${name}/SKILL.md`, content: "Do" })
     const sources = Layer.mergeAll(
@@ -22,8 +22,7 @@ it.live("later commands replace earlier ones, skills replace none, and an MCP pr
             const prompts = isConnected ? { "lab:find": find } : {}
             return { prompts, isCurrent: () => isConnected === "lab:find" in prompts }
           }),
-        messages: (_, { b }) =>
-          Effect.succeed([{ content: { type: "image" } }, { content: { type: "text", text: `${b} ${++fetched}` } }])
+        text: (_, args) => Effect.sync(() => `${JSON.stringify(args)} ${++fetched}`)
       })
     )
     yield* Effect.gen(function* () {
@@ -36,11 +35,14 @@ it.live("later commands replace earlier ones, skills replace none, and an MCP pr
       assert.include(init?.template, "/论文 $&")
       assert.deepStrictEqual(review, { name: "review", source: "command", template: "Mine $2 $1", hints: ["$1", "$2"] })
       assert.deepInclude(prompt, { name: "lab:find", source: "mcp", hints: ["$1", "$2"] })
+      const typed = { $1: "苍鹭", $2: "春" }
+      const templateWith = (values: Partial<typeof typed>) =>
+        commands.template(prompt!, (name) => values[name as keyof typeof typed] ?? "")
       assert.deepStrictEqual(
-        [yield* commands.template(prompt!), yield* commands.template(prompt!)],
-        ["\n$2 1", "\n$2 2"]
+        [yield* templateWith(typed), yield* templateWith({})],
+        ['{"a":"苍鹭","b":"春"} 1', '{"a":""} 2']
       )
-      assert.match(yield* commands.template(cite!), /^Do\n\nBase directory for this skill: \/技能\/cite\n/)
+      assert.match(yield* commands.template(cite!, String), /^Do\n\nBase directory for this skill: \/技能\/cite\n/)
     }).pipe(
       Effect.provide(Layer.provide(Command.layer, sources)),
       Effect.provideService(InstanceRef, instanceIn("/论文 $&", yield* Effect.scope))

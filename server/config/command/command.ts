@@ -1,7 +1,7 @@
 // The slash commands of an open folder.
 
 import { dirname } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Record, Schema } from "effect"
 import type { CommandInfo } from "#common/command.ts"
 import type { CommandConfig } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
@@ -26,13 +26,11 @@ export class McpPrompts extends Context.Service<
       readonly prompts: Readonly<Record<string, McpPrompt>>
       readonly isCurrent: () => boolean
     }>
-    readonly messages: (
+    /** Requests the prompt from its server, and returns its text. */
+    readonly text: (
       prompt: McpPrompt,
       args: Readonly<Record<string, string>>
-    ) => Effect.Effect<
-      readonly { readonly content: { readonly type: string; readonly text?: string } }[],
-      CommandTemplateError
-    >
+    ) => Effect.Effect<string, CommandTemplateError>
   }
 >()("@kestrune/McpPrompts") {
   static readonly node = LayerNode.unbound(McpPrompts)
@@ -43,8 +41,14 @@ export class Command extends Context.Service<
   {
     readonly get: (name: string) => Effect.Effect<CommandInfo | undefined>
     readonly list: () => Effect.Effect<readonly CommandInfo[]>
-    /** Returns the text of a command. For an MCP prompt, this requests it from the server. */
-    readonly template: (command: CommandInfo) => Effect.Effect<string, CommandTemplateError>
+    /**
+     * Returns the text of a command. An MCP prompt is requested from its server, which puts in the arguments: `valueOf`
+     * returns the one for a placeholder of the command's `hints`.
+     */
+    readonly template: (
+      command: CommandInfo,
+      valueOf: (placeholder: string) => string
+    ) => Effect.Effect<string, CommandTemplateError>
   }
 >()("@kestrune/Command") {
   static readonly layer = Layer.effect(Command, Effect.gen(make))
@@ -81,11 +85,16 @@ function* make() {
     list: Effect.fn("Command.list")(function* () {
       return [...(yield* state).commands.values()]
     }),
-    template: Effect.fn("Command.template")(function* ({ name, source, template }) {
+    template: Effect.fn("Command.template")(function* ({ name, source, template }, valueOf) {
       const prompt = source === "mcp" ? (yield* state).prompts[name] : undefined
       if (prompt === undefined) return template
-      const messages = yield* mcp.messages(prompt, placeholdersOf(prompt))
-      return messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n")
+      const required = (prompt.arguments ?? []).filter((argument) => argument.required).map(({ name }) => name)
+      const values = Record.map(placeholdersOf(prompt), valueOf)
+      // Servers may accept only certain values for an optional argument, and no empty one.
+      return yield* mcp.text(
+        prompt,
+        Record.filter(values, (value, name) => value !== "" || required.includes(name))
+      )
     })
   })
 }
@@ -95,7 +104,7 @@ interface McpPrompt {
   readonly client: string
   readonly name: string
   readonly description?: string | undefined
-  readonly arguments?: readonly { readonly name: string }[] | undefined
+  readonly arguments?: readonly { readonly name: string; readonly required?: boolean | undefined }[] | undefined
 }
 
 interface CommandSources {
@@ -136,7 +145,7 @@ function commandsOf({ root, configured, prompts, skills }: CommandSources): Read
   return commands
 }
 
-/** With "$1" and "$2" as its arguments, the server returns a template like that of any other command. */
+/** The placeholder of each argument by its name. */
 const placeholdersOf = (prompt: McpPrompt) =>
   Object.fromEntries((prompt.arguments ?? []).map(({ name }, index) => [name, `$${index + 1}`]))
 

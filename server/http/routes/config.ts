@@ -4,10 +4,10 @@ import { Effect, Record, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
+import { ConfigProblem } from "#common/config/problem.ts"
 import { isRecord } from "#common/json.ts"
 import { ConfigProviders } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
-import { ConfigFrontmatterError, ConfigInvalidError } from "#server/config/error.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -31,7 +31,7 @@ export const ConfigGroup = HttpApiGroup.make("config")
     }).annotateMerge(operation("config.update", "Update configuration")),
     HttpApiEndpoint.get("problems", "/config/problems", {
       query,
-      success: Schema.Array(Schema.Union([ConfigInvalidError.Schema, ConfigFrontmatterError.Schema]))
+      success: Schema.Array(ConfigProblem)
     }).annotateMerge(
       operation(
         "config.problems",

@@ -19,7 +19,7 @@ const patience = { timeout: 60_000 }
 const connected = { status: "connected" }
 
 /** The test acts as the browser: the fake opener only records URLs, and exits with the given code. */
-const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } = {}) {
+const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true, path = "/mcp" } = {}) {
   const bin = mkdtempSync(join(tmpdir(), "opener-"))
   const notes = join(bin, "opened")
   writeFileSync(notes, "")
@@ -35,7 +35,7 @@ const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } 
   const model = yield* startModel
   const remote = yield* startRemoteMcp({ registers })
   const callbackPort = yield* Effect.promise(freePort)
-  const config = { type: "remote", url: remote.url, oauth: { callbackPort }, ...patience } as const
+  const config = { type: "remote", url: remote.origin + path, oauth: { callbackPort }, ...patience } as const
   const environment = { PATH: bin + delimiter + commandEnvironment()["PATH"] }
   const server = yield* startServer({ model: model.url, config: { mcp: { lib: config } }, environment })
   const callback = `http://127.0.0.1:${callbackPort}/mcp/oauth/callback`
@@ -79,6 +79,16 @@ scenario("signs in through the browser, refreshes and keeps the tokens, and remo
   expect(await server.request("GET", "/mcp")).toEqual({ lib: { status: "needs_auth" } })
   expect(readFileSync(file, "utf8")).not.toContain("Token")
 })
+
+scenario(
+  "signs in to a server that answers openly until its tools are asked for",
+  async ({ server, model, signIn }) => {
+    expect(await server.request("GET", "/mcp")).toEqual({ lib: { status: "needs_auth" } })
+    expect(await signIn()).toEqual(connected)
+    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ output: "书架" }])
+  },
+  { path: "/open" }
+)
 
 scenario("accepts a code that the user enters, whatever other folders do meanwhile", async ({ server }) => {
   const finish = (code: string | null) => server.request("POST", "/mcp/lib/auth/callback", { code })

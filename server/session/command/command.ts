@@ -9,6 +9,7 @@ import { parseModel } from "#server/config/model-ref.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { valuesFor } from "#server/session/command/arguments.ts"
 import { makeExpand } from "#server/session/command/expand.ts"
 import { Permission } from "#server/session/permission.ts"
 import { makeChoices, unknownName } from "#server/session/request/choice.ts"
@@ -49,10 +50,12 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const model = command.model ? parseModel(command.model) : (ownAgent?.model ?? (yield* usersModel))
     yield* providers.getModel(model.providerID, model.modelID)
 
-    const template = yield* commands.template(command)
+    const valueOf = valuesFor(command.hints.join(" "), input.arguments)
+    const template = yield* commands.template(command, (name) => valueOf(name).text)
     const { text, trustedMentions } = yield* expand({
       sessionID,
       source: command.source,
+      isFilled: command.source === "mcp" && command.hints.length > 0,
       isUntrusted,
       ask: (request) => permission.ask({ ...request, sessionID, ruleset: agent.permission }),
       template,

@@ -31,6 +31,8 @@ interface Expansion {
   /** Asks the user for permission in the session. */
   readonly ask: (request: ToolAsk) => Effect.Effect<void, Error>
   readonly template: string
+  /** The template already contains the arguments. */
+  readonly isFilled?: boolean
   readonly typed: string
 }
 
@@ -41,17 +43,21 @@ export const makeExpand = Effect.gen(function* () {
 
   /** Returns the text, and those of its "@" mentions that the user or the command's author wrote. */
   const expand = Effect.fnUntraced(function* (expansion: Expansion) {
-    const { source, isUntrusted = false, template, typed } = expansion
+    const { source, isUntrusted = false, isFilled = false, template, typed } = expansion
     const valueOf = valuesFor(template, typed)
     // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
     // could read.
     const isOwn = source === "command"
     const { texts, commands } = isOwn ? splitTemplate(template) : { texts: [template], commands: [] }
-    const filledTexts = texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
+    // In the text of an MCP server, "$5" is a price.
+    const hasPlaceholders = source !== "mcp" && template.search(placeholder) >= 0
+    const filledTexts = hasPlaceholders
+      ? texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
+      : texts
     const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, expansion), {
       concurrency: "unbounded"
     })
-    const appended = template.search(placeholder) < 0 && typed.trim() !== "" ? `\n\n${typed}` : ""
+    const appended = !hasPlaceholders && !isFilled && typed.trim() !== "" ? `\n\n${typed}` : ""
     return {
       text: (filledTexts.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
       // The command of a stranger's folder gets only files that the agent could read, too.

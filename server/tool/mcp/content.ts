@@ -1,7 +1,7 @@
 // Converts the answers of MCP servers to text and attachments for the model.
 
 import { isRecord } from "#common/json.ts"
-import type { McpResult } from "#server/mcp/catalog.ts"
+import { describeLink, type McpResult } from "#server/mcp/catalog.ts"
 import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
@@ -17,6 +17,7 @@ export function convertMcpResult({ content, metadata = {} }: McpResult): ToolRes
   const pieces = content.flatMap((item): readonly Piece[] => {
     if (item.type === "text") return [{ text: item.text }]
     if (item.type === "image") return [{ attachment: attachedFile(item.mimeType, item.data) }]
+    if (item.type === "resource_link") return [{ text: describeLink(item) }]
     if (item.type !== "resource") return []
     const { resource } = item
     return [

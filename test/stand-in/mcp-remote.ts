@@ -17,7 +17,7 @@ import type { OAuthClientInformationFull } from "@modelcontextprotocol/sdk/share
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import { Effect } from "effect"
 
-type Request = IncomingMessage & { readonly body: unknown }
+type Request = IncomingMessage & { readonly body: { readonly method: string } }
 
 export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } = {}) {
   const app = createMcpExpressApp()
@@ -82,7 +82,7 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
 
   app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: new URL(`${origin}/mcp`) }))
   const checkToken = requireBearerAuth({ verifier: provider })
-  app.post("/open", (request, response, next) =>
+  app.post("/open", (request: Request, response: ServerResponse, next: () => void) =>
     request.body.method.startsWith("tools/") ? checkToken(request, response, next) : next()
   )
   app.get(["/mcp", "/open"], checkToken, (_: Request, response: ServerResponse) => response.writeHead(405).end())

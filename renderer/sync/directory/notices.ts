@@ -64,7 +64,7 @@ export function createNotices(
       if (isCorrectable(failure)) return reportCorrectableFailure(directory, failure)
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
-    /** Reports agents and commands that the server has left out because of their errors. */
+    /** Reports agents, commands and skills that the server has left out because of their errors. */
     reportLeftOut(problems: readonly ConfigProblem[]) {
       const added = problems
         .map((problem) => formatServerError(problem, t))

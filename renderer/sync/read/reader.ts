@@ -47,7 +47,7 @@ export interface ServerReader extends SessionReader {
   projects: () => Promise<readonly Project[]>
   project: DirectoryRead<Project>
   config: OptionalDirectoryRead<ConfigInfo>
-  /** The errors of agents and commands that the server has left out. */
+  /** The errors of agents, commands and skills that the server has left out. */
   configProblems: DirectoryRead<readonly ConfigProblem[]>
   trust: DirectoryRead<FolderTrust>
   path: OptionalDirectoryRead<Paths>

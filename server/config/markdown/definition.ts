@@ -8,7 +8,7 @@ import { builtInAgents, isReadUnasked } from "#server/config/agent/built-in.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
 import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
-import { convertAgentSettings } from "#server/config/markdown/agent-settings.ts"
+import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
@@ -36,7 +36,7 @@ export const loadMode = (directory: string, root?: string) =>
 
 export const loadCommandMarkdown = (directory: string, root?: string) =>
   loadDefinitions({ directory, root }, "{command,commands}/**/*.md", ({ path, settings, body }) =>
-    validateSettings(CommandConfig, { ...settings, template: body }, path)
+    validateSettings(CommandConfig, { ...convertCommandSettings(settings), template: body }, path)
   )
 
 /**
@@ -102,7 +102,7 @@ const loadDefinitions = Effect.fnUntraced(function* <Entry>(
 
   for (const path of yield* findFiles(directory, pattern, root)) {
     const nameOfFile = nameFromPath(relative(directory, path))
-    const file = yield* Effect.result(readDefinition(path))
+    const file = yield* Effect.result(readDefinitionFile(path))
     if (Result.isFailure(file)) {
       const names = [nameOfFile, yield* findName(path)]
       yield* leaveOut(
@@ -121,7 +121,7 @@ const loadDefinitions = Effect.fnUntraced(function* <Entry>(
   return { entries: Record.fromEntries(entries), leftOut }
 })
 
-const readDefinition = (path: string) =>
+export const readDefinitionFile = (path: string) =>
   Effect.mapError(readFrontmatterFile(path), (error) =>
     "data" in error ? error : new ConfigInvalidError({ path, message: error.message })
   )

@@ -68,7 +68,7 @@ it.live("finds agents, modes and commands by their folders", () =>
 )
 
 it.live.each([
-  ["tools: Read, mcp__lab__find\nmodel: sonnet\ncolor: blue\nemoji: 🔍", "allow deny deny ask"],
+  ["tools: Read, mcp__lab__find,\nmodel: sonnet\ncolor: blue\nemoji: 🔍", "allow deny deny ask"],
   ['tools: ["Bash", "MultiEdit"]\npermission: { bash: ask, edit: deny }', "deny ask deny ask"],
   ["tools: [Read]\npermission: allow", "allow deny deny allow"],
   ["disallowedTools: Write, Bash(rm *)\nmodel: lab/m1", "allow deny deny ask"],

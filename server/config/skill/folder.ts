@@ -4,8 +4,9 @@ import { basename, dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { optional, text } from "#common/config/value.ts"
 import type { SkillInfo } from "#common/skill.ts"
-import { findFiles, logSkippedFile } from "#server/config/markdown/definition.ts"
-import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
+import { findFiles, logSkippedFile, readDefinitionFile } from "#server/config/markdown/definition.ts"
+import { validateSettings } from "#server/config/text/validate.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 const SkillSettings = Schema.Struct({
@@ -14,23 +15,26 @@ const SkillSettings = Schema.Struct({
   slash: optional(Schema.Boolean)
 })
 
-/** If `root` is given, links that leave it are skipped. */
+/** If `root` is given, links that leave it are skipped. `leftOut` are the errors of files that can't be understood. */
 export const skillsIn = Effect.fnUntraced(function* (folder: string, root?: string) {
   const fs = yield* FSUtil
-  if (!(yield* fs.isDir(folder))) return []
-  const skills = yield* Effect.forEach(
+  if (!(yield* fs.isDir(folder))) return { skills: [], leftOut: [] }
+  const [skills, leftOut] = yield* Effect.partition(
     yield* findFiles(folder, "{*.md,**/SKILL.md}", root),
-    (path) => Effect.catch(readSkill(path, folder), (error) => logSkippedFile(path, error)),
+    (path) => Effect.tapError(readSkill(path, folder), (error) => logSkippedFile(path, error)),
     { concurrency: 8 }
   )
-  return skills.filter((skill) => skill !== undefined)
+  return { skills: skills.filter((skill) => skill !== undefined), leftOut }
 })
 
 const readSkill = Effect.fnUntraced(function* (location: string, folder: string) {
-  const { data, content } = yield* readFrontmatterFile(location)
+  const { data, content } = yield* readDefinitionFile(location)
   if (content === "" && Object.keys(data).length === 0) return undefined
-  const settings = yield* Schema.decodeUnknownEffect(SkillSettings)(data)
+  const settings = yield* validateSettings(SkillSettings, data, location)
   const name = settings.name ?? (dirname(location) === resolve(folder) ? basename(location, ".md") : "")
-  if (name === "") return yield* logSkippedFile(location, 'the skill has no "name"')
+  if (name === "") {
+    const issues = [{ path: ["name"], message: "Missing key" }]
+    return yield* Effect.fail(new ConfigInvalidError({ path: location, issues }))
+  }
   return { ...settings, name, location, content } satisfies SkillInfo
 })

@@ -6,6 +6,7 @@ import type { AgentInfo } from "#common/agent.ts"
 import type { SkillInfo } from "#common/skill.ts"
 import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { Config } from "#server/config/config.ts"
+import type { DefinitionError } from "#server/config/error.ts"
 import { resolveSettingPath, sortByPrecedence } from "#server/config/paths.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
@@ -30,6 +31,8 @@ export class Skill extends Context.Service<
   {
     /** Loaded once per instance. */
     readonly all: () => Effect.Effect<readonly SkillInfo[]>
+    /** The errors of skills that were left out, because their files can't be understood. */
+    readonly leftOut: () => Effect.Effect<readonly DefinitionError[]>
     readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
     /** The skills that the agent's rules don't deny. */
     readonly available: (agent: Pick<AgentInfo, "permission">) => Effect.Effect<readonly SkillInfo[]>
@@ -47,7 +50,7 @@ function* make() {
   const config = yield* Config
   const discovery = yield* SkillDiscovery
 
-  const allSkills = yield* perInstance(
+  const state = yield* perInstance(
     Effect.gen(function* () {
       const instance = yield* currentInstance
       const { directory } = instance
@@ -63,16 +66,19 @@ function* make() {
       ])
       const root = projectRoot(instance)
       const untrustedRootOf = (folder: string) => (!isTrusted && contains(root, folder) ? root : undefined)
-      const found = (yield* Effect.forEach(folders, (folder) => skillsIn(folder, untrustedRootOf(folder)), {
+      const found = yield* Effect.forEach(folders, (folder) => skillsIn(folder, untrustedRootOf(folder)), {
         concurrency: 8
-      })).flat()
+      })
       // A later skill replaces an earlier one with the same name.
-      return [...new Map(found.map((skill) => [skill.name, skill])).values()]
+      const skills = new Map(found.flatMap(({ skills }) => skills).map((skill) => [skill.name, skill]))
+      return { skills: [...skills.values()], leftOut: found.flatMap(({ leftOut }) => leftOut) }
     }).pipe(Effect.withSpan("Skill.state"))
   )
+  const allSkills = Effect.map(state, ({ skills }) => skills)
 
   return Skill.of({
     all: () => allSkills,
+    leftOut: () => Effect.map(state, ({ leftOut }) => leftOut),
     require: Effect.fn("Skill.require")(function* (name) {
       const skills = yield* allSkills
       const skill = skills.find((skill) => skill.name === name)

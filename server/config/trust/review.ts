@@ -4,8 +4,8 @@ import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { FolderTrust } from "#common/trust.ts"
-import { convertAgentSettings } from "#server/config/markdown/agent-settings.ts"
 import { findFiles, isReadableIn, nameFromPath } from "#server/config/markdown/definition.ts"
+import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { dependenciesIn } from "#server/config/npm/manifest.ts"
 import { findInProject, foldersOfProject, isOwnFile, projectFiles, settingsFilesOf } from "#server/config/paths.ts"
@@ -156,7 +156,7 @@ const findInDefinition = Effect.fnUntraced(function* (path: string, folder: stri
   if (file === undefined) return []
   const name = nameFromPath(relative(folder, path))
   const settings = path.startsWith(join(folder, "command"))
-    ? { command: { [name]: { ...file.data, template: file.content } } }
+    ? { command: { [name]: { ...convertCommandSettings(file.data), template: file.content } } }
     : { agent: { [name]: convertAgentSettings(file.data) } }
   return withhold(settings).held.map((setting) => [path, setting] as const)
 })

@@ -63,7 +63,7 @@ function* make() {
     const folders = source.type === "url" ? discovery.pull(source.url) : Effect.succeed([source.path])
     return Effect.map(
       Effect.flatMap(folders, (all) => Effect.forEach(all, (folder) => skillsIn(folder), { concurrency: 8 })),
-      (found) => found.flat()
+      (found) => found.flatMap(({ skills }) => skills)
     )
   }
 

@@ -1,14 +1,17 @@
 import { readFileSync } from "node:fs"
-import { join } from "node:path"
+import { basename, join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigProblem } from "#common/config/problem.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { call, listenWith } from "#test/listener.ts"
-import { startServer } from "#test/server.ts"
+import { startServer, withServer } from "#test/server.ts"
+import type { ModelRequest } from "#test/stand-in/model.ts"
+import { offeredTools } from "#test/use-tools.ts"
 
 it.live("returns the changed configuration, and reloads the folder", () =>
   Effect.gen(function* () {
@@ -117,4 +120,39 @@ it.live("hides the keys of MCP servers, and keeps them if a client sends the ans
       mcp: { ...mcp, notes: { ...notes, timeout: 5000 } }
     })
   })
+)
+
+it.live("works without definitions that can't be understood, and says which these are", () =>
+  withServer(
+    {
+      files: {
+        ".kestrune/agents/审稿.md": "---\nname: reviewer\ntools: Read, Grep\nmodel: opus\ncolor: blue\n---\n你审稿。",
+        ".kestrune/agents/wrong.md": "---\ntools: Bash(git *)\n---\n",
+        ".kestrune/commands/cite.md": "---\nargument-hint: [文献] [样式]\nmodel: haiku\n---\n引用 $1",
+        ".kestrune/commands/bad.md": "---\nsubtask: 是\n---\n",
+        ".kestrune/skills/plot/SKILL.md": "画图"
+      }
+    },
+    async (server, model) => {
+      model.say("好")
+      const { id } = await server.session()
+      await server.request("POST", `/session/${id}/command`, { command: "cite", arguments: "甲", agent: "reviewer" })
+      const [{ body }] = model.requests as [ModelRequest]
+      assert.include(JSON.stringify(body.messages), "你审稿。")
+      assert.include(JSON.stringify(body.messages), "引用 甲")
+      const tools = offeredTools(model.requests[0]!)
+      assert.includeMembers([...tools], ["read", "grep"])
+      assert.notIncludeMembers([...tools], ["bash", "edit", "write", "task", "webfetch"])
+
+      const problems = await server.request<readonly ConfigProblem[]>("GET", "/config/problems")
+      assert.deepStrictEqual(
+        problems.map(({ data }) => [basename(data.path), data.issues?.[0]?.path]),
+        [
+          ["wrong.md", ["tools"]],
+          ["bad.md", ["subtask"]],
+          ["SKILL.md", ["name"]]
+        ]
+      )
+    }
+  )
 )

@@ -8,6 +8,7 @@ import { ConfigProblem } from "#common/config/problem.ts"
 import { isRecord } from "#common/json.ts"
 import { ConfigProviders } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -36,7 +37,7 @@ export const ConfigGroup = HttpApiGroup.make("config")
       operation(
         "config.problems",
         "List what is left out of the configuration",
-        "The errors of agents and commands whose files can't be understood. Everything else works without them."
+        "The errors of agents, commands and skills whose files can't be understood. Everything else works without them."
       )
     ),
     HttpApiEndpoint.get("providers", "/config/providers", { query, success: ConfigProviders }).annotateMerge(
@@ -60,9 +61,11 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
       // Returns the requested change, not the merged configuration.
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
-    problems: Effect.fn("ConfigHttpApi.problems")(() =>
-      Config.use((config) => Effect.map(config.leftOut(), (errors) => errors.map((error) => error.toObject())))
-    ),
+    problems: Effect.fn("ConfigHttpApi.problems")(function* () {
+      const definitions = yield* Config.use((config) => config.leftOut())
+      const skills = yield* Skill.use((skills) => skills.leftOut())
+      return [...definitions, ...skills].map((error) => error.toObject())
+    }),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())
       const publicConfig = yield* Config.use((config) => config.getPublic())

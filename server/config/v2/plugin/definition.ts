@@ -9,8 +9,8 @@ import { builtInAgents } from "#server/config/agent/built-in.ts"
 import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
 import { decodeSettings, decodeValidSettings } from "#server/config/location/document.ts"
 import { AgentEntry, type ConfigInfoV2 } from "#server/config/location/schema.ts"
-import { convertAgentSettings } from "#server/config/markdown/agent-settings.ts"
 import { findFiles, logSkippedFile, nameFromPath } from "#server/config/markdown/definition.ts"
+import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
@@ -82,7 +82,7 @@ function toAgentSettings({ name, settings: written, body }: Definition) {
 }
 
 const toCommandSettings = ({ name, settings, body }: Definition) => ({
-  commands: { [name]: { ...settings, template: body } }
+  commands: { [name]: { ...convertCommandSettings(settings), template: body } }
 })
 
 interface ModelSettings {

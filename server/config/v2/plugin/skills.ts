@@ -20,7 +20,7 @@ export const configuredSkillsPlugin = {
         const entries = yield* config.entries()
         const add = Effect.fnUntraced(function* (found: SkillSource, { untrustedRoot }: ConfigEntry) {
           if (untrustedRoot === undefined || found.type !== "directory") return source(found)
-          for (const skill of yield* skillsIn(found.path, untrustedRoot)) source({ type: "embedded", skill })
+          for (const skill of (yield* skillsIn(found.path, untrustedRoot)).skills) source({ type: "embedded", skill })
         })
         for (const entry of entries) {
           if (entry.type !== "directory") continue

@@ -1,4 +1,4 @@
-// Understands agent files that were written for other programs, as most published ones are.
+// Understands agents and commands that were written for other programs, as most published ones are.
 
 import { Record, Schema, Struct } from "effect"
 import { agentToolPermissions, findAgentTool } from "#common/agent-tools.ts"
@@ -9,22 +9,28 @@ const { fields } = AgentConfig.schema
 const isColor = Schema.is(Schema.Struct({ color: fields.color }))
 const isKnown = (name: string) => name === "name" || name === "permissions" || Object.hasOwn(fields, name)
 
+/** Other programs name models without a provider. */
+const isForeignModel = (model: unknown) => typeof model === "string" && !model.includes("/")
+
+/** Without the foreign model, a command runs with that of the conversation. */
+export const convertCommandSettings = (settings: JsonRecord): JsonRecord =>
+  isForeignModel(settings["model"]) ? Struct.omit(settings, ["model"]) : settings
+
 /**
- * Converts the settings of a file. Those programs list the tools of an agent, and name models without their provider.
- * Their other settings are ignored, since unknown ones would be sent to the model as its options.
+ * Converts the settings of an agent. Other programs list its tools. Their further settings are ignored, since unknown
+ * ones would be sent to the model as its options.
  */
 export function convertAgentSettings({ color, ...written }: JsonRecord): JsonRecord {
   const settings = isColor({ color }) ? { ...written, color } : written
   const { tools, disallowedTools, model, permission = {} } = settings
   const listed = listedTools(tools)
-  const isForeignModel = typeof model === "string" && !model.includes("/")
-  if (listed === undefined && disallowedTools === undefined && !isForeignModel) return settings
+  if (listed === undefined && disallowedTools === undefined && !isForeignModel(model)) return settings
 
   // "Bash(rm *)" denies all commands, as patterns there have another meaning.
   const excluded = String(disallowedTools ?? "").match(/[\w-]+/g) ?? []
   const denied = [...(listed === undefined ? [] : unlistedPermissions(listed)), ...excluded.map(permissionOf)]
   const rules = isRecord(permission) ? permission : { "*": permission }
-  const foreign = [...(listed === undefined ? [] : ["tools"]), ...(isForeignModel ? ["model"] : [])]
+  const foreign = [...(listed === undefined ? [] : ["tools"]), ...(isForeignModel(model) ? ["model"] : [])]
   return {
     ...Record.filter(settings, (_, name) => isKnown(name) && !foreign.includes(name)),
     // The last matching rule applies.
@@ -34,7 +40,7 @@ export function convertAgentSettings({ color, ...written }: JsonRecord): JsonRec
 
 /** Returns undefined for the switches of this program, and for lists that allow a tool only with certain arguments. */
 function listedTools(tools: unknown) {
-  const names: unknown = typeof tools === "string" ? tools.split(",").map((name) => name.trim()) : tools
+  const names: unknown = typeof tools === "string" ? tools.split(/[,\s]+/).filter(Boolean) : tools
   const isToolName = (name: unknown) => typeof name === "string" && /^[\w*-]+$/.test(name)
   return Array.isArray(names) && names.every(isToolName) ? (names as readonly string[]) : undefined
 }

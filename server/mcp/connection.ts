@@ -1,7 +1,7 @@
 // Connects to a server. Loaded on first use, because it imports the client library.
 
 import { resolve } from "node:path"
-import { type OAuthClientProvider, UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js"
+import { auth, type OAuthClientProvider, UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js"
 import { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js"
 import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
@@ -90,11 +90,13 @@ function remoteStatus({ cause, message }: McpError, hasProvider: boolean): McpSt
   return { status: "needs_client_registration", error }
 }
 
+export const needsSignIn = ({ cause }: Pick<McpError, "cause">) => cause instanceof UnauthorizedError
+
 /**
  * Whether a remote server has rejected a request without processing it, because the sign-in or the session has expired.
  */
 export function needsReconnect({ cause }: McpError, client: Client) {
-  if (cause instanceof UnauthorizedError) return true
+  if (needsSignIn({ cause })) return true
   if (!(cause instanceof StreamableHTTPError) || client.transport?.sessionId === undefined) return false
   // The protocol requires status 404. Servers based on the library's examples send 400.
   return cause.code === 404 || (cause.code === 400 && /session/i.test(cause.message))
@@ -102,12 +104,14 @@ export function needsReconnect({ cause }: McpError, client: Client) {
 
 /**
  * Connects to a remote server and asks for its tools, so that the library starts the authorization with the provider.
- * Returns a function that exchanges the code for tokens, or undefined if the server requires no sign-in.
+ * Returns a function that exchanges the code for tokens, or undefined if the server requires no sign-in. If it only does
+ * so for calls, `isForCalls` starts the authorization.
  */
 export const beginAuthorization = Effect.fnUntraced(function* (
   url: URL,
   config: McpRemoteConfig,
-  authProvider: OAuthClientProvider
+  authProvider: OAuthClientProvider,
+  isForCalls: boolean
 ) {
   const transport = new StreamableHTTPClientTransport(url, {
     ...httpOptions(config, authProvider),
@@ -118,10 +122,16 @@ export const beginAuthorization = Effect.fnUntraced(function* (
   const listOnce = Effect.flatMap(openClient(transport as Transport, authorizationStepMs), (client) =>
     listTools(client, authorizationStepMs)
   )
-  return yield* Effect.scoped(listOnce).pipe(
-    Effect.as(undefined),
-    Effect.catch((error) => (error.cause instanceof UnauthorizedError ? Effect.succeed(exchange) : error))
+  const isSignInNeeded = yield* Effect.scoped(listOnce).pipe(
+    Effect.as(false),
+    Effect.catchIf(needsSignIn, () => Effect.succeed(true))
   )
+  if (isSignInNeeded) return exchange
+  if (!isForCalls) return undefined
+  const outcome = yield* withTimeout(authorizationStepMs)(
+    tryMcpCall(() => auth(authProvider, { serverUrl: url, fetchFn: fetchSharingRefreshes }))
+  )
+  return outcome === "REDIRECT" ? exchange : undefined
 })
 
 /** Discovery and registration take several requests. */

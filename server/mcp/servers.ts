@@ -86,6 +86,11 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
       return Effect.as(events.publish(Event.McpStatusChanged, {}), status)
     })
 
+  const announceSignIn = Effect.fnUntraced(function* (name: string, status: McpStatus) {
+    const toast = authToast(name, status)
+    if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
+  })
+
   const announceItems = ({ name }: Server) =>
     Effect.andThen(
       events.publish(Event.McpToolsChanged, { server: name }),
@@ -166,8 +171,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     )
     if (result._tag === "Failure") {
       yield* Effect.logWarning("server unavailable", { key: name, type: config.type, status: result.failure.status })
-      const toast = authToast(name, result.failure)
-      if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
+      yield* announceSignIn(name, result.failure)
       return yield* Effect.as(closeConnection(server, result.failure), result.failure)
     }
     const { client, defs, place } = result.success
@@ -214,14 +218,18 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
           })
         return tryMcpCall((signal) => request(connection.client, { timeout: requestMs(server, kind), signal }))
       })
-      const { needsReconnect } = yield* loadConnection
+      const { needsReconnect, needsSignIn } = yield* loadConnection
       const usedConnection = server.connection
       return yield* Effect.catchIf(
         sendOnce,
         (error) => usedConnection !== undefined && needsReconnect(error, usedConnection.client),
         () => Effect.andThen(Fiber.join(forkWithLock(server, reconnect(server, usedConnection))), sendOnce)
-      )
+      ).pipe(Effect.tapError((error) => (needsSignIn(error) ? offerSignIn(server) : Effect.void)))
     })
+
+  /** Some servers want a sign-in only for certain calls. The others go on working without one. */
+  const offerSignIn = (server: Server) =>
+    Effect.andThen(setStatus(server, { status: "needs_auth" }), announceSignIn(server.name, { status: "needs_auth" }))
 
   const reconnect = Effect.fnUntraced(function* (
     server: Server,

@@ -1,5 +1,6 @@
 // An MCP server over HTTP, behind the authorization server of the client library, which grants every request. "/mcp"
-// needs a token; "/open" needs one only for its tools; "/sse" needs none, and supports only the older transport.
+// needs a token; "/open" needs one only for its tools, and "/public" only for calling them; "/sse" needs none, and
+// supports only the older transport.
 
 import { randomUUID } from "node:crypto"
 import { once } from "node:events"
@@ -81,13 +82,15 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   }
 
   app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: new URL(`${origin}/mcp`) }))
+  const paths = ["/mcp", "/open", "/public"]
   const checkToken = requireBearerAuth({ verifier: provider })
-  app.post("/open", (request: Request, response: ServerResponse, next: () => void) =>
-    request.body.method.startsWith("tools/") ? checkToken(request, response, next) : next()
-  )
-  app.get(["/mcp", "/open"], checkToken, (_: Request, response: ServerResponse) => response.writeHead(405).end())
+  const checkTokenFor = (methods: string) => (request: Request, response: ServerResponse, next: () => void) =>
+    request.body.method.startsWith(methods) ? checkToken(request, response, next) : next()
+  app.post("/open", checkTokenFor("tools/"))
+  app.post("/public", checkTokenFor("tools/call"))
+  app.get(paths, checkToken, (_: Request, response: ServerResponse) => response.writeHead(405).end())
   app.post("/mcp", checkToken)
-  app.post(["/mcp", "/open"], async (request: Request, response: ServerResponse) => {
+  app.post(paths, async (request: Request, response: ServerResponse) => {
     const id = request.headers["mcp-session-id"]
     const transport = id === undefined ? await newSession() : sessions.get(String(id))
     if (transport === undefined) response.writeHead(unknownSessionStatus).end("No valid session ID")

@@ -90,6 +90,18 @@ scenario(
   { path: "/open" }
 )
 
+scenario(
+  "offers a sign-in once a call needs one, though the server has listed its tools without",
+  async ({ server, model, signIn }) => {
+    expect(await server.request("GET", "/mcp")).toEqual({ lib: connected })
+    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ status: "error" }])
+    expect(await server.request("GET", "/mcp")).toEqual({ lib: { status: "needs_auth" } })
+    expect(await signIn()).toEqual(connected)
+    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ output: "书架" }])
+  },
+  { path: "/public" }
+)
+
 scenario("accepts a code that the user enters, whatever other folders do meanwhile", async ({ server }) => {
   const finish = (code: string | null) => server.request("POST", "/mcp/lib/auth/callback", { code })
   await expect(finish("early")).rejects.toThrow(/400 .*No sign-in is under way/)

@@ -35,7 +35,7 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
    * Keeps the callback server running until the scope closes. `flow` is undefined if the server requires no sign-in.
    */
   const beginSignIn = Effect.fnUntraced(function* (name: string) {
-    const { config } = yield* servers.find(name)
+    const { config, status, connection } = yield* servers.find(name)
     if (config.type !== "remote") return yield* new McpError({ message: `MCP server ${name} is not a remote server` })
     if (config.oauth === false) {
       return yield* new McpError({ message: `MCP server ${name} has OAuth explicitly disabled` })
@@ -44,7 +44,8 @@ export const makeSignIn = Effect.fnUntraced(function* (servers: Servers, awaited
     const url = yield* remoteUrl(name, config)
     const provider = new McpOAuthPendingProvider(name, config.url, config.oauth ?? {}, auth)
     yield* callback.ensureRunning(provider.redirectUrl)
-    const exchange = yield* beginAuthorization(url, config, provider)
+    const isForCalls = connection !== undefined && status.status === "needs_auth"
+    const exchange = yield* beginAuthorization(url, config, provider, isForCalls)
     const oauthState = provider.state()
     if (exchange === undefined) return { oauthState, authorizationUrl: "", flow: undefined }
     if (provider.authorizationUrl === undefined) return yield* new McpError({ message: "Unauthorized" })

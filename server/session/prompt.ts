@@ -137,7 +137,7 @@ function* make() {
 
   const prompt = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput) {
     const message = yield* createUserMessage(input)
-    return input.noReply === true ? message : yield* answerTo(input, message.info.id)
+    return input.noReply === true ? message : yield* answerTo(input.sessionID, message.info.id)
   })
 
   const createUserMessage = (input: PromptInput) =>
@@ -165,12 +165,11 @@ function* make() {
   }
 
   /** A message that a client has sent again may have been answered long ago. */
-  const answerTo = Effect.fnUntraced(function* (
-    { sessionID, messageID }: Pick<PromptInput, "sessionID" | "messageID">,
-    storedID: string
-  ) {
-    const since = messageID === undefined ? [] : yield* messages.since(sessionID, ({ info }) => info.id === messageID)
-    return earlierAnswer(storedID, since.slice(1)) ?? (yield* loop(sessionID, storedID))
+  const answerTo = Effect.fnUntraced(function* (sessionID: string, messageID: string) {
+    const newest = yield* messages.page({ sessionID, limit: 1, isBrief: true })
+    const isNewest = newest.items[0]?.info.id === messageID
+    const [, ...later] = isNewest ? [] : yield* messages.since(sessionID, ({ info }) => info.id === messageID)
+    return earlierAnswer(messageID, later) ?? (yield* loop(sessionID, messageID))
   })
 
   const loop = (sessionID: string, messageID: string): Effect.Effect<StoredMessage, TurnError> =>
@@ -209,7 +208,7 @@ function* make() {
   const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
     const { sessionID, command: name } = input
     const message = yield* storeOnce(input, Effect.flatMap(withFailureEvent(sessionID, commandPrompt(input)), store))
-    const answer = yield* answerTo(input, message.info.id)
+    const answer = yield* answerTo(sessionID, message.info.id)
     yield* events.publish(Event.CommandExecuted, {
       name,
       sessionID,

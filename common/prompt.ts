@@ -6,10 +6,14 @@ import { FileRequest, ModelRef, OutputFormat, RequestPart } from "#common/messag
 
 const text = Schema.String
 const optional = Schema.optionalKey
-const messageID = optional(text.check(Schema.isStartingWith(prefixes.message)))
+const described = <S extends Schema.Top>(schema: S, description: string) => optional(schema.annotate({ description }))
+const MessageID = text.check(Schema.isStartingWith(prefixes.message))
+const messageID = described(
+  MessageID,
+  'Any new text that begins with "msg". Sent again with the same one, the request does no work twice: it waits for the turn that runs, or returns the answer that is there.'
+)
 
 export const PromptRequest = Schema.Struct({
-  /** A retry with the same identifier doesn't create a second message. */
   messageID,
   model: optional(ModelRef),
   agent: optional(text),
@@ -17,8 +21,7 @@ export const PromptRequest = Schema.Struct({
   tools: optional(Schema.Record(text, Schema.Boolean)),
   system: optional(text),
   format: optional(OutputFormat),
-  /** Only stores the message, without answering it. */
-  noReply: optional(Schema.Boolean),
+  noReply: described(Schema.Boolean, "Only stores the message, without answering it."),
   parts: Schema.Array(RequestPart)
 }).annotate({ identifier: "PromptRequest" })
 export type PromptRequest = typeof PromptRequest.Type
@@ -26,18 +29,19 @@ export type PromptRequest = typeof PromptRequest.Type
 export const CommandRequest = Schema.Struct({
   messageID,
   command: text,
-  /** The text after the name of the command, as it was typed. */
-  arguments: text,
+  arguments: text.annotate({ description: "The text after the name of the command, as it was typed." }),
   agent: optional(text),
-  /** "provider/model" */
-  model: optional(text),
+  model: described(text, '"provider/model"'),
   variant: optional(text),
   parts: optional(Schema.Array(FileRequest))
 }).annotate({ identifier: "CommandRequest" })
 export type CommandRequest = typeof CommandRequest.Type
 
 export const ShellRequest = Schema.Struct({
-  messageID,
+  messageID: described(
+    MessageID,
+    'Any new text that begins with "msg". Sent again with the same one, the request is refused.'
+  ),
   agent: text,
   model: optional(ModelRef),
   command: text

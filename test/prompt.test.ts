@@ -46,6 +46,22 @@ it.live(
 )
 
 it.live(
+  "a prompt that is sent again gets its own answer, and the model isn't asked again",
+  withSession({}, async ({ model, post }) => {
+    const ask = async (messageID: string) => textOf(await post("message", { messageID, parts: [words(messageID)] }))
+    const release = Promise.withResolvers<void>()
+    model.say([{ wait: release.promise }, "苍鹭"], "白鹭")
+    const first = ask("msg_1")
+    await until(() => model.requests.length > 0)
+    const joined = ask("msg_1")
+    release.resolve()
+    assert.deepStrictEqual([await first, await joined, await ask("msg_1")], ["苍鹭", "苍鹭", "苍鹭"])
+    assert.deepStrictEqual([await ask("msg_2"), await ask("msg_1")], ["白鹭", "苍鹭"])
+    assert.lengthOf(model.requests, 2)
+  })
+)
+
+it.live(
   "a new prompt takes its conversation out of the archive",
   withSession({}, async ({ server, session, post }) => {
     const route = `/session/${session.id}`

@@ -4,10 +4,12 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import type { StoredMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { GlobalSession, Session } from "#common/session.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { until } from "#test/with-session.ts"
 
 const failureOf = (request: Promise<unknown>) => request.then(() => "none", String)
 
@@ -57,6 +59,63 @@ it.live("paging lists the sessions of all folders, including those changed in th
       assert.deepStrictEqual(await page("limit=2"), [["2", "3", "4", "N"], "9"])
       assert.deepStrictEqual(await page("limit=2&cursor=9"), [["1"], null])
       assert.deepStrictEqual(await page("archived=true"), [["1", "2", "3", "4", "N", "a"], null])
+    })
+  })
+)
+
+it.live("the sessions of a folder can be read page by page", () =>
+  Effect.gen(function* () {
+    const server = yield* startServer({ model: (yield* startModel).url })
+    yield* Effect.promise(async () => {
+      await Promise.all(["1", "2", "3", "4", "5"].map((title) => server.session({ title })))
+      using database = new DatabaseSync(join(server.data, "kestrune.db"), { timeout: 5000 })
+      database.exec("UPDATE session SET time_updated = 9 WHERE title <> '5'")
+
+      const titles: string[] = []
+      let page: string | undefined = server.address("/session?limit=2").href
+      while (page !== undefined) {
+        const answer: Response = await fetch(page)
+        const sessions = (await answer.json()) as readonly Session[]
+        titles.push(...sessions.map(({ title }) => title))
+        page = /^<(.*)>; rel="next"$/.exec(answer.headers.get("link") ?? "")?.[1]
+        assert.lengthOf(sessions, page === undefined ? 1 : 2)
+      }
+      assert.strictEqual(titles[0], "5")
+      assert.deepStrictEqual(titles.toSorted(), ["1", "2", "3", "4", "5"])
+    })
+  })
+)
+
+it.live("what waits for the user can be found and answered without the name of its folder", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
+    const options = [{ label: "苍鹭", description: "" }]
+    const questions = [{ question: "哪一种？", header: "鸟", options }]
+    model.say(
+      [
+        { call: "bash", with: { command: "make" } },
+        { call: "question", with: { questions } }
+      ],
+      "好了"
+    )
+    yield* Effect.promise(async () => {
+      const { origin } = server.address("/")
+      const post = async <A>(path: string, body: unknown): Promise<A> => {
+        const headers = { "content-type": "application/json" }
+        return (await fetch(origin + path, { method: "POST", headers, body: JSON.stringify(body) })).json() as A
+      }
+      const waiting = async (path: string) => {
+        let found: readonly { readonly id: string }[] = []
+        await until(async () => (found = (await (await fetch(origin + path)).json()) as typeof found).length > 0)
+        return found[0]!.id
+      }
+      const elsewhere = encodeURIComponent(dirname(server.project))
+      const { id } = await post<Session>(`/session?directory=${elsewhere}`, {})
+      const turn = post<StoredMessage>(`/session/${id}/message`, { parts: [{ type: "text", text: "编译" }] })
+      assert.isTrue(await post(`/permission/${await waiting("/permission")}/reply`, { reply: "once" }))
+      assert.isTrue(await post(`/question/${await waiting("/question")}/reply`, { answers: [["苍鹭"]] }))
+      assert.strictEqual(textOf(await turn), "好了")
     })
   })
 )

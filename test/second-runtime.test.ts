@@ -5,11 +5,12 @@ import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Schema } from "effect"
 import type { ConfigInfo } from "#common/config/config.ts"
 import type { SetBack } from "#common/session.ts"
 import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
 import type { WireMessage } from "#common/v2/wire.ts"
+import { WireEventSchema } from "#server/http/v2/event-schema.ts"
 import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -25,6 +26,15 @@ interface Item {
 interface Page {
   readonly data: readonly WireMessage[]
   readonly cursor: { readonly next?: string }
+}
+
+const decodeEvent = Schema.decodeUnknownSync(WireEventSchema, { onExcessProperty: "error" })
+
+/** Fails if the event doesn't match the description of the API. */
+function readEvent(text: string): Item {
+  const event = JSON.parse(text)
+  decodeEvent(event)
+  return event
 }
 
 const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & { readonly window?: number } = {}) {
@@ -44,7 +54,7 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
     for await (const text of body!.pipeThrough(new TextDecoderStream())) {
       const frames = (rest + text).split("\n\n")
       rest = frames.pop() ?? ""
-      for (const frame of frames) if (frame.startsWith("data: ")) yield JSON.parse(frame.slice("data: ".length))
+      for (const frame of frames) if (frame.startsWith("data: ")) yield readEvent(frame.slice("data: ".length))
     }
   }
   /** Sends a prompt to a session, and returns the session's events up to the first one of the type `end`. */

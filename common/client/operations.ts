@@ -219,7 +219,7 @@ export const operations = {
 
   session: {
     list: inFolder("GET", "/session")
-      .query<SessionFilter>(...sessionFilterNames)
+      .query<SessionFilter & { cursor?: string }>(...sessionFilterNames, "cursor")
       .answers<List<Session>>(),
     create: inFolder("POST", "/session")
       .body<SessionCreateInput>("parentID", "title", "agent", "model", "metadata", "permission")

@@ -25,13 +25,21 @@ export const ModelChoice = Schema.Struct({
 })
 
 export const promptFields = {
-  /** The identifier of the future message. A retry with the same identifier doesn't create a second prompt. */
-  id: optional(text),
+  id: optional(
+    text.annotate({
+      description:
+        'The identifier of the future message, which begins with "msg". A retry with the same one doesn\'t create a second prompt.'
+    })
+  ),
   agent: optional(text),
   model: optional(ModelChoice),
   variant: optional(text),
   files: optional(Schema.Array(File)),
-  delivery: optional(Delivery.pick(["steer", "queue"]))
+  delivery: optional(
+    Delivery.pick(["steer", "queue"]).annotate({
+      description: '"steer" adds the prompt to the next step of the current run, "queue" waits until the run has ended.'
+    })
+  )
 }
 
 export const PromptPayload = Schema.Struct({

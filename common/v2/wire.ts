@@ -106,13 +106,15 @@ export const WireMessage = Schema.Union([
 ]).annotate({ identifier: "SessionMessage" })
 export type WireMessage = typeof WireMessage.Type
 
+/** The server's description of the API has the data of each type. */
 export const WireEvent = Schema.Struct({
   id: text,
   type: text,
   created: Time,
   data: Schema.Unknown,
+  metadata: optional(JsonRecord),
   /** The place of a stored event among those of its conversation. */
   durable: optional(Schema.Struct({ aggregateID: text, seq: Schema.Natural, version: Schema.Natural })),
   location: optional(Schema.Struct({ directory: text, workspaceID: optional(text) }))
-}).annotate({ identifier: "V2Event" })
+})
 export type WireEvent = typeof WireEvent.Type

@@ -1,7 +1,6 @@
 // Cursors for paging: a client sends one back to get the next page.
 
 import { Option, Schema } from "effect"
-import { MessageID } from "#common/identifier-schema.ts"
 
 /** `decode` returns undefined for a malformed cursor. */
 export function cursorOf<Place>(place: Schema.Codec<Place, unknown>) {
@@ -13,7 +12,8 @@ export function cursorOf<Place>(place: Schema.Codec<Place, unknown>) {
   }
 }
 
-/** Points at a message. The next page ends before it, as pages go from new to old. */
-export const { encode: encodeCursor, decode: decodeCursor } = cursorOf(
-  Schema.Struct({ id: MessageID, time: Schema.Finite.check(Schema.isGreaterThanOrEqualTo(0)) })
-)
+const Cursor = Schema.Struct({ id: Schema.String, time: Schema.Finite.check(Schema.isGreaterThanOrEqualTo(0)) })
+export type Cursor = typeof Cursor.Type
+
+/** Points at a message or a session. The next page has those that are older. */
+export const { encode: encodeCursor, decode: decodeCursor } = cursorOf(Cursor)

@@ -16,7 +16,7 @@ import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { makeWaitingFolders, requestsOf } from "#server/runtime/waiting.ts"
 import { changedFilesOf, findOutdated } from "#server/tool/changed-program.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
@@ -31,12 +31,15 @@ export class Permission extends Context.Service<
     readonly ask: (
       input: Omit<PermissionRequest, "id"> & ToolAsk & { readonly id?: string; readonly ruleset: PermissionRuleset }
     ) => Effect.Effect<void, PermissionError>
+    /** The request may wait in any folder. */
     readonly reply: (input: {
       readonly requestID: string
       readonly reply: PermissionReply
       readonly message?: string
     }) => Effect.Effect<void, PermissionNotFoundError>
     readonly list: () => Effect.Effect<readonly PermissionRequest[]>
+    /** Like `list`, for all open folders. */
+    readonly listAll: () => Effect.Effect<readonly PermissionRequest[]>
   }
 >()("@kestrune/Permission") {
   static readonly layer = Layer.effect(Permission, Effect.gen(make))
@@ -50,8 +53,9 @@ export class Permission extends Context.Service<
 function* make() {
   const events = yield* EventV2Bridge
   const rejection = new PermissionRejectedError()
+  const folders = makeWaitingFolders<PermissionRequest, void, PermissionError>()
   const state = yield* perInstance(
-    Effect.map(makeWaitingList<PermissionRequest, void, PermissionError>(Exit.fail(rejection)), (waiting) => ({
+    Effect.map(folders.makeList(Exit.fail(rejection)), (waiting) => ({
       waiting,
       /** Each has the identifier of the request that the user has answered with "always". */
       approved: new Set<PermissionRule & { readonly id: string }>()
@@ -90,25 +94,30 @@ function* make() {
       }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))), whileWaiting)
     }),
 
-    reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
-      const { waiting, approved } = yield* state
-      const ask = waiting.get(requestID)
-      if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
-      const { permission, always } = ask.request
-      if (reply === "always") {
-        for (const pattern of always) approved.add({ id: requestID, permission, pattern, action: "allow" })
-      }
-      yield* answerPermission(waiting, ask, {
-        reply,
-        isApproved: (request) => isApproved([...approved], request),
-        refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
-        otherRefusal: rejection,
-        announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })
-      })
-    }, Effect.uninterruptible),
+    reply: Effect.fn("Permission.reply")(
+      function* ({ requestID, reply, message }) {
+        const { waiting, approved } = yield* state
+        const ask = waiting.get(requestID)
+        if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
+        const { permission, always } = ask.request
+        if (reply === "always") {
+          for (const pattern of always) approved.add({ id: requestID, permission, pattern, action: "allow" })
+        }
+        yield* answerPermission(waiting, ask, {
+          reply,
+          isApproved: (request) => isApproved([...approved], request),
+          refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
+          otherRefusal: rejection,
+          announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })
+        })
+      },
+      Effect.uninterruptible,
+      (answer, { requestID }) => folders.inFolderOf(requestID, answer)
+    ),
 
     list: Effect.fn("Permission.list")(function* () {
-      return [...(yield* state).waiting.values()].map(({ request }) => request)
-    })
+      return requestsOf((yield* state).waiting)
+    }),
+    listAll: folders.listAll
   })
 }

@@ -30,6 +30,7 @@ import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { type CommandInput, makeCommandPrompt } from "#server/session/command/command.ts"
 import { SessionCompaction } from "#server/session/compaction/compaction.ts"
 import { SessionLLM } from "#server/session/llm.ts"
+import { earlierAnswer } from "#server/session/loop/final-answer.ts"
 import { makeLoop } from "#server/session/loop/loop.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
@@ -136,7 +137,7 @@ function* make() {
 
   const prompt = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput) {
     const message = yield* createUserMessage(input)
-    return input.noReply === true ? message : yield* loop(input.sessionID, message.info.id)
+    return input.noReply === true ? message : yield* answerTo(input.sessionID, message.info.id)
   })
 
   const createUserMessage = (input: PromptInput) =>
@@ -162,6 +163,14 @@ function* make() {
       Effect.catchTag(messages.get({ sessionID, messageID }), "NotFoundError", () => create)
     )
   }
+
+  /** A message that a client has sent again may have been answered long ago. */
+  const answerTo = Effect.fnUntraced(function* (sessionID: string, messageID: string) {
+    const newest = yield* messages.page({ sessionID, limit: 1, isBrief: true })
+    const isNewest = newest.items[0]?.info.id === messageID
+    const [, ...later] = isNewest ? [] : yield* messages.since(sessionID, ({ info }) => info.id === messageID)
+    return earlierAnswer(messageID, later) ?? (yield* loop(sessionID, messageID))
+  })
 
   const loop = (sessionID: string, messageID: string): Effect.Effect<StoredMessage, TurnError> =>
     runs.ensureRunning<StoredMessage, TurnError>(sessionID, lastAssistant(sessionID), {
@@ -199,7 +208,7 @@ function* make() {
   const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
     const { sessionID, command: name } = input
     const message = yield* storeOnce(input, Effect.flatMap(withFailureEvent(sessionID, commandPrompt(input)), store))
-    const answer = yield* loop(sessionID, message.info.id)
+    const answer = yield* answerTo(sessionID, message.info.id)
     yield* events.publish(Event.CommandExecuted, {
       name,
       sessionID,

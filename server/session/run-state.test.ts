@@ -35,7 +35,7 @@ it.effect("a run publishes the idle status once when it is cancelled or its fold
 
     yield* Effect.gen(function* () {
       const first = yield* Effect.forkChild(prompt("s"))
-      while (Object.keys(yield* status.list()).length === 0) yield* Effect.yieldNow
+      while (heard.length === 0) yield* Effect.yieldNow
       assert.strictEqual((yield* Effect.flip(runs.exclusive("s", Effect.void))).sessionID, "s")
       yield* runs.cancel("s")
       yield* runs.exclusive("s", Effect.void)
@@ -43,7 +43,7 @@ it.effect("a run publishes the idle status once when it is cancelled or its fold
       assert.deepStrictEqual(heard.splice(0), ["busy", "idle", "session.idle"])
 
       const second = yield* Effect.forkChild(prompt("other"))
-      while (Object.keys(yield* status.list()).length === 0) yield* Effect.yieldNow
+      while (heard.length === 0) yield* Effect.yieldNow
       yield* Scope.close(scope, Exit.void)
       assert.strictEqual(yield* Fiber.join(second), "stopped")
       assert.deepStrictEqual(heard, ["busy", "idle", "session.idle"])

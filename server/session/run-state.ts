@@ -67,7 +67,9 @@ function* make() {
   const status = yield* SessionStatus
   const runners = yield* perInstance(
     Effect.acquireRelease(
-      Effect.sync(() => makeRunners<unknown, unknown>((sessionID) => status.set(sessionID, { type: "idle" }))),
+      Effect.map(status.marker, (markBusy) =>
+        makeRunners<unknown, unknown>((sessionID) => status.set(sessionID, { type: "idle" }), markBusy)
+      ),
       ({ dispose }) => dispose
     )
   )

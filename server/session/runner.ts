@@ -43,7 +43,11 @@ interface Turn<A, E> {
   state: "open" | "closed" | "over"
 }
 
-export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Effect<void>) {
+/** `markBusy` is called before the prompt that starts a run is confirmed, so that no client takes the run for ended. */
+export function makeRunners<A, E>(
+  announceIdle: (sessionID: string) => Effect.Effect<void>,
+  markBusy: (sessionID: string) => void = () => {}
+) {
   /** The newest turn of every busy session. */
   const turns = new Map<string, Turn<A, E>>()
   /** The prompts that are being stored. */
@@ -73,6 +77,7 @@ export function makeRunners<A, E>(announceIdle: (sessionID: string) => Effect.Ef
       if (isDisposed || cancelledMessages.delete(job.messageID)) return Effect.undefined
       const newest = turns.get(sessionID)
       const turn = newest?.state === "open" ? newest : beginTurn(sessionID, context, (turn) => runTurn(sessionID, turn))
+      if (turn !== newest) markBusy(sessionID)
       const waiter = { ...job, result: Deferred.makeUnsafe<Result<A, E>>() }
       turn.waiting = [...turn.waiting, waiter]
       return Deferred.await(waiter.result)

@@ -15,6 +15,8 @@ export class SessionStatus extends Context.Service<
     readonly list: () => Effect.Effect<Readonly<Record<string, Status>>>
     /** Like `list`, for all open folders. */
     readonly listAll: () => Effect.Effect<Readonly<Record<string, Status>>>
+    /** Returns a function that marks a session of the instance as busy, without publishing that. */
+    readonly marker: Effect.Effect<(sessionID: string) => void>
     /** Publishes the status, even if it hasn't changed. */
     readonly set: (sessionID: string, status: Status) => Effect.Effect<void>
   }
@@ -47,6 +49,7 @@ function* make() {
     list: Effect.fn("SessionStatus.list")(function* () {
       return Object.fromEntries(yield* state)
     }),
+    marker: Effect.map(state, (statuses) => (sessionID) => void statuses.set(sessionID, { type: "busy" })),
     listAll: () => Effect.sync(() => Object.fromEntries([...statusesOfFolders].flatMap((statuses) => [...statuses]))),
     set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
       const statuses = yield* state

@@ -12,7 +12,7 @@ import { emptyFolderTrust } from "#renderer/sync/directory/data.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 import { createConversations } from "#renderer/sync/read/v2/conversations.ts"
-import { sessionOf } from "#renderer/sync/server/api/second-api.ts"
+import { readSession, readSessions } from "#renderer/sync/server/api/second-api.ts"
 import { projectOf, type SecondClient } from "#renderer/sync/server/api/second-client.ts"
 import { permissionRequest } from "#renderer/sync/server/event/event.ts"
 import type { ServerSession } from "#renderer/sync/session/session-store.ts"
@@ -20,7 +20,7 @@ import type { ServerSession } from "#renderer/sync/session/session-store.ts"
 export function createSecondGenerationReader(client: SecondClient, store: () => ServerSession): ServerReader {
   return {
     ...createConversations(client.session, store),
-    session: async (sessionID) => sessionOf((await client.session.get({ sessionID })).data.data),
+    session: async (sessionID) => readSession(client.session, (await client.session.get({ sessionID })).data.data),
     todos: () => Promise.resolve([]),
     setBack: () => Promise.resolve([]),
     async statuses() {
@@ -32,7 +32,7 @@ export function createSecondGenerationReader(client: SecondClient, store: () => 
     questions: async (directory) => (await client.question.request.list(locationOf(directory))).data.data,
     async rootSessions(directory, limit) {
       const { data } = await client.session.list({ directory, parentID: "null", order: "desc", limit })
-      return { data: data.data.map(sessionOf), limited: true }
+      return { data: await readSessions(client.session, data.data), limited: true }
     },
     projects: async () => (await client.project.list()).data.map(projectOf),
     project: async (directory) => projectOf((await client.project.current(locationOf(directory))).data),

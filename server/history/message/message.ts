@@ -21,7 +21,7 @@ interface MessagePage {
   readonly cursor?: string
 }
 
-export interface PageInput extends ReadOptions {
+interface PageInput extends ReadOptions {
   readonly sessionID: string
   readonly limit: number
   readonly before?: string

@@ -24,6 +24,7 @@ export function normalizeComponents(document: WithComponents) {
     kind: { type: "string", enum: ["Params", "Headers", "Query", "Body", "Payload"] }
   })
   schemas["NotFoundError"] = namedError("NotFoundError")
+  schemas["ForbiddenError"] = namedError("Forbidden")
   rename(document, "BadRequest", "BadRequestError")
 }
 

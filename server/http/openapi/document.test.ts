@@ -25,7 +25,9 @@ it.live("serves a document from which a client can be generated", () =>
       names.filter((name) => components.schemas[name]!.$ref === reference(name).$ref),
       []
     )
-    assert.notMatch(JSON.stringify(document), /x-effect|"security/)
+    assert.notMatch(JSON.stringify(document), /x-effect/)
+    assert.deepStrictEqual(document.security, [{}, { password: [] }, { token: [] }])
+    assert.hasAllKeys(components.securitySchemes, ["password", "token"])
 
     assert.deepStrictEqual(paths["/global/event"]!["get"]!.responses["200"]!.content, {
       "text/event-stream": { schema: reference("GlobalEvent") }
@@ -36,7 +38,10 @@ it.live("serves a document from which a client can be generated", () =>
     assert.deepStrictEqual(answer("/auth/{providerID}", "put", 400), reference("BadRequestError"))
     assert.deepStrictEqual(answer("/session/{sessionID}/shell", "post", 409), reference("SessionBusyError"))
     assert.deepInclude(answer("/session/{sessionID}/message", "post", 400)!.anyOf!, reference("NoProvidersError"))
-    assert.containSubset(paths["/session"]!["get"]!.parameters, [{ name: "limit", schema: { type: "number" } }])
+    const list = paths["/session"]!["get"]!
+    const described = { type: "number", description: "Maximum number of sessions to return. Defaults to 100." }
+    assert.containSubset(list.parameters, [{ name: "limit", schema: described }])
+    assert.hasAllKeys(list.responses["200"]!.headers, ["X-Next-Cursor", "Link"])
     const takesNull = ({ properties }: JsonSchema, field: string) =>
       assert.deepInclude(properties![field]!.anyOf!, { type: "null" })
     takesNull(components.schemas["GlobalSession"]!, "project")

@@ -1,6 +1,6 @@
 // Builds the OpenAPI document, from which clients are generated.
 
-import { Schema } from "effect"
+import { Schema, SchemaAST } from "effect"
 import { HttpApi, type HttpApiGroup, OpenApi } from "effect/http-api"
 import { Event } from "#common/event.ts"
 import { NamedError } from "#common/named-error.ts"
@@ -11,7 +11,7 @@ import type { JsonSchema } from "#server/http/openapi/schema.ts"
 
 export interface Document {
   paths: Record<string, Record<string, Operation>>
-  components: { schemas: Record<string, JsonSchema>; securitySchemes?: unknown }
+  components: { schemas: Record<string, JsonSchema>; securitySchemes?: Record<string, object> }
   tags: { name: string; description?: string }[]
   security?: unknown
 }
@@ -26,13 +26,44 @@ export function openApiDocument<Groups extends HttpApiGroup.Constraint>(api: Htt
     NamedError.Unknown.Schema
   ])
   // The generator caches its result and uses the same object in many places, so it is copied before it is changed.
-  return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(completeApi))))
+  const document: Document = JSON.parse(JSON.stringify(OpenApi.fromApi(completeApi)))
+  describeParameters(document, Object.values(api.groups as object))
+  return matchLegacyOpenApi(document)
+}
+
+/** The generator describes the text of a parameter in the query, and so loses the descriptions of numbers. */
+function describeParameters({ paths }: Document, groups: readonly HttpApiGroup.Top[]) {
+  for (const { path, method, query } of groups.flatMap(({ endpoints }) => Object.values(endpoints))) {
+    const { ast } = Schema.toType(query ?? Schema.Struct({}))
+    const fields = SchemaAST.isObjects(ast) ? ast.propertySignatures : []
+    const { parameters = [] } = paths[path.replace(/:(\w+)/g, "{$1}")]?.[method.toLowerCase()] ?? {}
+    for (const { name, schema } of parameters) {
+      const field = fields.find((field) => field.name === name)
+      const description = field && SchemaAST.resolveDescription(field.type)
+      if (schema && description !== undefined) schema["description"] = description
+    }
+  }
+}
+
+const securitySchemes = {
+  password: {
+    type: "http",
+    scheme: "basic",
+    description: 'The user "kestrune", unless KESTRUNE_SERVER_USERNAME names another, and KESTRUNE_SERVER_PASSWORD.'
+  },
+  token: {
+    type: "apiKey",
+    in: "query",
+    name: "auth_token",
+    description: 'The same for clients that can\'t set headers: "user:password" in Base64.'
+  }
 }
 
 function matchLegacyOpenApi(document: Document) {
   normalizeComponents(document)
-  delete document.components.securitySchemes
-  delete document.security
+  document.components.securitySchemes = securitySchemes
+  // The empty object stands for a server without a password.
+  document.security = [{}, ...Object.keys(securitySchemes).map((name) => ({ [name]: [] }))]
   for (const [path, operations] of Object.entries(document.paths)) {
     for (const [method, operation] of Object.entries(operations)) {
       normalizeOperation(`${method.toUpperCase()} ${path}`, operation)

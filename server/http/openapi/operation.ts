@@ -13,6 +13,7 @@ type Content = Record<string, { schema?: JsonSchema }>
 
 interface Answer {
   description: string
+  headers?: Record<string, { description: string; schema: JsonSchema }>
   content?: Content
 }
 
@@ -39,10 +40,13 @@ export function normalizeOperation(route: string, operation: Operation) {
   }
   for (const parameter of parameters) {
     const exact = parameter.in === "query" ? queryParameterSchemas[`${route} ${parameter.name}`] : undefined
-    if (parameter.schema !== undefined) parameter.schema = exact ?? withoutNull(parameter.schema)
+    const { description } = parameter.schema ?? {}
+    const described = exact && { ...exact, ...(description !== undefined && { description }) }
+    if (parameter.schema !== undefined) parameter.schema = described ?? withoutNull(parameter.schema)
   }
 
   responses["200"] &&= successOverrides[route]?.(responses["200"]) ?? responses["200"]
+  if (responses["200"] && pageHeaders[route]) responses["200"].headers = pageHeaders[route]
   for (const { status, description, errors, when } of commonErrors) {
     if (!when(operation)) continue
     const declared = responses[status]?.content?.["application/json"]?.schema
@@ -51,6 +55,8 @@ export function normalizeOperation(route: string, operation: Operation) {
       content: json(union([...(declared ? [declared] : []), ...errors.map(reference)]))
     }
   }
+  responses["401"] = unauthorized
+  if (hasBody(operation)) responses["415"] = unsupportedType
   if (route === "POST /experimental/console/switch") delete responses["400"]
   if (/^GET \/api\/pty\/[^/]+\/connect$/.test(route)) operation["x-websocket"] = true
   // null moves the session back to the project's own checkout.
@@ -109,6 +115,28 @@ const successOverrides: Readonly<Record<string, (generated: Answer) => Answer>> 
   "POST /session/{sessionID}/command": finishedTurnResponse
 }
 
+const unauthorized: Answer = { description: "The server has a password, and the request doesn't have it" }
+const unsupportedType: Answer = {
+  description: "The body must be JSON, with the content type application/json",
+  content: { "text/plain": { schema: { type: "string" } } }
+}
+
+const text = { type: "string" }
+const cursorHeader = (parameter: string) => ({
+  "X-Next-Cursor": {
+    description: `The parameter "${parameter}" of the next page. Missing on the last page.`,
+    schema: text
+  }
+})
+const linkHeader = { Link: { description: 'The address of the next page, with rel="next"', schema: text } }
+
+/** Lists whose body is a plain array, so that only headers can lead to the next page. */
+const pageHeaders: Readonly<Record<string, Answer["headers"]>> = {
+  "GET /session": { ...cursorHeader("cursor"), ...linkHeader },
+  "GET /session/{sessionID}/message": { ...cursorHeader("before"), ...linkHeader },
+  "GET /experimental/session": cursorHeader("cursor")
+}
+
 const always = () => true
 const hasBody = ({ requestBody }: Operation) => requestBody !== undefined
 const hasInput = (operation: Operation) => hasBody(operation) || Boolean(operation.parameters?.length)
@@ -124,6 +152,12 @@ const commonErrors = [
     description: "Not found",
     errors: ["NotFoundError"],
     when: ({ responses }: Operation) => responses["404"]?.content !== undefined
+  },
+  {
+    status: "403",
+    description: "Pages of this origin may not use the server",
+    errors: ["ForbiddenError"],
+    when: always
   },
   { status: "413", description: "The body is too large", errors: ["BadRequestError"], when: hasBody },
   { status: "500", description: "Unexpected server error", errors: ["UnknownError"], when: always },

@@ -20,7 +20,9 @@ export const ExperimentalGroup = HttpApiGroup.make("experimental")
     HttpApiEndpoint.get("session", "/experimental/session", {
       query: {
         ...SessionQuery,
-        cursor: Schema.optionalKey(Schema.Finite),
+        cursor: Schema.optionalKey(
+          Schema.Finite.annotate({ description: 'The header "X-Next-Cursor" of the previous page.' })
+        ),
         archived: Schema.optionalKey(Schema.Boolean)
       },
       success: Schema.Array(GlobalSession)

@@ -1,16 +1,18 @@
 // Routes that read the messages of a conversation, send a prompt, and abort a turn.
 
 import { Cause, Effect, Fiber, Schema } from "effect"
-import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { ModelRef, StoredError, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
 import { CommandTemplateError } from "#server/config/command/command.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
-import { IdentifierTakenError, MessageV2, type PageInput } from "#server/history/message/message.ts"
+import { IdentifierTakenError, MessageV2 } from "#server/history/message/message.ts"
 import { errorResponse, errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
+import { keepAlive } from "#server/http/long-response.ts"
+import { pageResponse } from "#server/http/page-response.ts"
 import { api, operation, sendUnvalidated, ServerStopping } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ImageDecodeError, ImageSizeError } from "#server/project/image.ts"
@@ -26,7 +28,15 @@ const params = { sessionID: text }
 const sessionPath = "/session/:sessionID"
 
 const BriefQuery = { ...query, brief: optional(Schema.Boolean) }
-const PageQuery = { ...BriefQuery, limit: optional(Schema.Natural), before: optional(text) }
+const PageQuery = {
+  ...BriefQuery,
+  limit: optional(
+    Schema.Natural.annotate({ description: "Maximum number of messages to return. Without it, all are returned." })
+  ),
+  before: optional(
+    text.annotate({ description: 'The header "X-Next-Cursor" of the previous page. Only together with a limit.' })
+  )
+}
 const briefNote = 'With "brief=true" without the "url" of large attachments, except for pictures.'
 
 /** The errors of starting a turn. An unknown agent is an "UnknownError". */
@@ -50,14 +60,26 @@ export const MessageGroup = HttpApiGroup.make("message")
       payload: PromptRequest,
       success: StoredMessage,
       error: turnErrors
-    }).annotateMerge(operation("session.prompt", "Send a message", "Answers when the turn has ended.")),
+    }).annotateMerge(
+      operation(
+        "session.prompt",
+        "Send a message",
+        "Answers when the turn has ended. After four minutes it sends the headers, and from then on spaces before the answer; a failure after that breaks the connection."
+      )
+    ),
     HttpApiEndpoint.post("promptAsync", `${sessionPath}/prompt_async`, {
       params,
       query,
       payload: PromptRequest,
       success: HttpApiSchema.NoContent,
       error: turnErrors
-    }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
+    }).annotateMerge(
+      operation(
+        "session.promptAsync",
+        "Send a message without waiting for the answer",
+        'Answers when the message is stored. The event "session.idle" tells that the turn has ended.'
+      )
+    ),
     HttpApiEndpoint.post("command", `${sessionPath}/command`, {
       params,
       query,
@@ -126,8 +148,9 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
         return yield* new HttpApiError.BadRequest({})
       }
       if (!limit) return yield* sendUnvalidated(MessageV2.use((messages) => messages.all(params.sessionID)))
-      const page = { ...params, limit, isBrief: brief, ...(before !== undefined && { before }) }
-      return yield* pageResponse(request, page)
+      const wanted = { ...params, limit, isBrief: brief, ...(before !== undefined && { before }) }
+      const { items, cursor } = yield* MessageV2.use((messages) => messages.page(wanted))
+      return pageResponse(request, items, cursor === undefined ? undefined : { parameter: "before", cursor, limit })
     }),
     message: Effect.fn("SessionHttpApi.message")(({ params, query: { brief = false } }) =>
       sendUnvalidated(MessageV2.use((messages) => messages.get({ ...params, isBrief: brief })))
@@ -138,7 +161,7 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
     prompt: {
       handler: Effect.fn("SessionHttpApi.prompt")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.prompt({ ...params, ...payload }))))
+        return yield* respondAfter(yield* forkTurn(prompts.prompt({ ...params, ...payload })))
       }),
       options: { uninterruptible: true }
     },
@@ -154,22 +177,23 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
     command: {
       handler: Effect.fn("SessionHttpApi.command")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.command({ ...params, ...payload }))))
+        return yield* respondAfter(yield* forkTurn(prompts.command({ ...params, ...payload })))
       }),
       options: { uninterruptible: true }
     },
     shell: {
       handler: Effect.fn("SessionHttpApi.shell")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
-        return yield* sendUnvalidated(awaitTurn(yield* forkTurn(prompts.shell({ ...params, ...payload }))))
+        return yield* respondAfter(yield* forkTurn(prompts.shell({ ...params, ...payload })))
       }),
       options: { uninterruptible: true }
     },
     summarize: {
       handler: Effect.fn("SessionHttpApi.summarize")(function* ({ params, payload: model }) {
         const prompts = yield* promptsOf(params.sessionID)
-        const { info } = yield* awaitTurn(yield* forkTurn(prompts.summarize({ ...params, model })))
-        return "error" in info ? errorResponse(502, info.error) : true
+        return yield* respondAfter(yield* forkTurn(prompts.summarize({ ...params, model })), ({ info }) =>
+          "error" in info ? errorResponse(502, info.error) : HttpServerResponse.jsonUnsafe(true)
+        )
       }),
       options: { uninterruptible: true }
     },
@@ -203,23 +227,12 @@ const forkTurn = <A, E>(turn: Effect.Effect<A, E>) =>
     )
   )
 
-const awaitTurn = <A, E>(turn: Fiber.Fiber<A, E>) =>
-  ServerStopping.use((stopping) =>
-    Effect.raceFirst(Fiber.join(turn), Effect.andThen(stopping.await, Effect.interrupt))
-  ).pipe(Effect.interruptible)
-
-/** Returns a page of messages. Headers link to the next older page. */
-const pageResponse = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
-  const { items, cursor } = yield* MessageV2.use((messages) => messages.page(input))
-  if (cursor === undefined) return HttpServerResponse.jsonUnsafe(items)
-  const next = new URL(request.originalUrl, "http://127.0.0.1")
-  next.searchParams.set("limit", String(input.limit))
-  next.searchParams.set("before", cursor)
-  return HttpServerResponse.jsonUnsafe(items, {
-    headers: {
-      "access-control-expose-headers": "Link, X-Next-Cursor",
-      link: `<${next}>; rel="next"`,
-      "x-next-cursor": cursor
-    }
+/** Responds when the turn has ended, or breaks off when the server stops. */
+const respondAfter = <E>(
+  turn: Fiber.Fiber<StoredMessage, E>,
+  toResponse: (answer: StoredMessage) => HttpServerResponse.HttpServerResponse = HttpServerResponse.jsonUnsafe
+) =>
+  ServerStopping.use((stopping) => {
+    const ended = Effect.raceFirst(Fiber.join(turn), Effect.andThen(stopping.await, Effect.interrupt))
+    return keepAlive(Effect.map(ended, toResponse))
   })
-})

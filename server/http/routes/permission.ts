@@ -5,7 +5,12 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import {
+  isPlaceNamed,
+  routedSession,
+  WorkspaceRoutingMiddleware,
+  WorkspaceRoutingQuery
+} from "#server/http/workspace/routing.ts"
 import { Permission } from "#server/session/permission.ts"
 
 const query = WorkspaceRoutingQuery
@@ -29,7 +34,7 @@ export const PermissionGroup = HttpApiGroup.make("permission")
       operation(
         "permission.list",
         "List pending permissions",
-        "Get all pending permission requests across all sessions."
+        "Get all pending permission requests across all sessions. In the folder that the request names, or else in all that are open."
       )
     ),
     HttpApiEndpoint.post("reply", "/permission/:requestID/reply", {
@@ -55,7 +60,10 @@ export const PermissionGroup = HttpApiGroup.make("permission")
 
 export const PermissionHandlers = HttpApiBuilder.group(api.add(PermissionGroup), "permission", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("PermissionHttpApi.list")(() => Permission.use((permissions) => permissions.list())),
+    list: Effect.fn("PermissionHttpApi.list")(function* () {
+      const permissions = yield* Permission
+      return yield* (yield* isPlaceNamed) ? permissions.list() : permissions.listAll()
+    }),
     reply: Effect.fn("PermissionHttpApi.reply")(({ params, payload }) => reply({ ...params, ...payload })),
     respond: Effect.fn("PermissionHttpApi.respond")(function* ({ params, payload }) {
       yield* routedSession(params.sessionID)

@@ -5,7 +5,7 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
+import { isPlaceNamed, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { Question, type QuestionNotFoundError as ServiceError } from "#server/tool/question/question.ts"
 
 const query = WorkspaceRoutingQuery
@@ -23,7 +23,11 @@ export const QuestionGroup = HttpApiGroup.make("question")
       query,
       success: Schema.Array(QuestionRequest).annotate({ description: "List of pending questions" })
     }).annotateMerge(
-      operation("question.list", "List pending questions", "Get all pending question requests across all sessions.")
+      operation(
+        "question.list",
+        "List pending questions",
+        "Get all pending question requests across all sessions. In the folder that the request names, or else in all that are open."
+      )
     ),
     HttpApiEndpoint.post("reply", "/question/:requestID/reply", {
       params,
@@ -53,7 +57,10 @@ export const QuestionGroup = HttpApiGroup.make("question")
 
 export const QuestionHandlers = HttpApiBuilder.group(api.add(QuestionGroup), "question", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("QuestionHttpApi.list")(() => Question.use((questions) => questions.list())),
+    list: Effect.fn("QuestionHttpApi.list")(function* () {
+      const questions = yield* Question
+      return yield* (yield* isPlaceNamed) ? questions.list() : questions.listAll()
+    }),
     reply: Effect.fn("QuestionHttpApi.reply")(({ params: { requestID }, payload: { answers } }) =>
       Question.use((questions) => withQuestionErrors(questions.reply({ requestID, answers })))
     ),

@@ -32,7 +32,7 @@ export const RevertGroup = HttpApiGroup.make("revert")
       operation(
         "session.revert",
         "Revert message",
-        "Takes back the files from a message on. The next prompt drops the messages."
+        "Takes back the files from a message on. The next prompt drops this message and all after it."
       )
     ),
     HttpApiEndpoint.post("unrevert", `${sessionPath}/unrevert`, {

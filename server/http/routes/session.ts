@@ -3,7 +3,6 @@
 import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { directoryHeader } from "#common/client/hooks.ts"
 import {
   SessionCreateInput,
   Session as SessionRecord,
@@ -11,19 +10,22 @@ import {
   SessionStatus as Status,
   Todo
 } from "#common/session.ts"
+import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import type { SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { stopTree } from "#server/history/session/tree.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { badRequest, errorWithStatus } from "#server/http/error.ts"
+import { BadRequest, badRequest, errorWithStatus } from "#server/http/error.ts"
 import {
   FolderMayBeGone,
   InstanceContextMiddleware,
   noSuchFolder,
   requireFolder
 } from "#server/http/instance-context.ts"
+import { pageResponse } from "#server/http/page-response.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import {
+  isPlaceNamed,
   routedSession,
   WorkspaceRouteContext,
   WorkspaceRoutingMiddleware,
@@ -43,23 +45,31 @@ const params = { sessionID: text }
 const sessionPath = "/session/:sessionID"
 const shareServiceError = errorWithStatus(ShareServiceError, 502)
 
+const described = <S extends Schema.Top>(schema: S, description: string) => optional(schema.annotate({ description }))
+
 export const SessionQuery = {
   ...query,
-  roots: optional(Schema.Boolean),
-  start: optional(Schema.Finite),
-  search: optional(text),
-  limit: optional(Schema.Natural)
+  roots: described(Schema.Boolean, "Only sessions without a parent."),
+  start: described(Schema.Finite, "Only sessions that changed at or after this time, in epoch milliseconds."),
+  search: described(text, "A part of the title."),
+  limit: described(Schema.Natural, "Maximum number of sessions to return. Defaults to 100.")
 }
 
 export const SessionGroup = HttpApiGroup.make("session")
   .add(
     HttpApiEndpoint.get("list", "/session", {
-      query: SessionQuery,
+      query: { ...SessionQuery, cursor: described(text, 'The header "X-Next-Cursor" of the previous page.') },
       success: Schema.Array(SessionRecord),
       error: badRequest
     })
       .annotate(FolderMayBeGone, true)
-      .annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
+      .annotateMerge(
+        operation(
+          "session.list",
+          "List sessions",
+          'The sessions of the folder, last changed first. If there are more than "limit", a header leads to the next page.'
+        )
+      ),
     HttpApiEndpoint.post("create", "/session", {
       query,
       payload: [SessionCreateInput, HttpApiSchema.NoContent],
@@ -120,9 +130,25 @@ export const SessionGroup = HttpApiGroup.make("session")
 
 export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
   handlers.handleAll({
-    list: Effect.fn("SessionHttpApi.list")(({ query: { directory: _directory, workspace: _workspace, ...filter } }) =>
-      sendUnvalidated(list(filter))
-    ),
+    list: Effect.fn("SessionHttpApi.list")(function* ({
+      query: { directory: _directory, workspace: _workspace, limit = 100, cursor, ...filter },
+      request
+    }) {
+      const after = cursor === undefined ? undefined : decodeCursor(cursor)
+      if (cursor !== undefined && after === undefined) {
+        return yield* Effect.fail(new BadRequest({ message: "Invalid cursor", kind: "Query" }))
+      }
+      // One more session shows whether there is another page.
+      const found = yield* list({ ...filter, limit: limit + 1, ...(after && { after }) })
+      const page = found.slice(0, limit)
+      const last = found.length > limit ? page.at(-1) : undefined
+      const next = last && {
+        parameter: "cursor",
+        cursor: encodeCursor({ id: last.id, time: last.time.updated }),
+        limit
+      }
+      return pageResponse(request, page, next)
+    }),
     create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
       yield* requireFolder
       const { workspaceID } = yield* WorkspaceRouteContext
@@ -132,11 +158,9 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       if (parentID !== undefined) yield* Session.use((sessions) => sessions.get(parentID))
       return yield* sendUnvalidated(SessionShare.use((shares) => shares.create(input)))
     }),
-    status: Effect.fn("SessionHttpApi.status")(function* ({ query, request }) {
+    status: Effect.fn("SessionHttpApi.status")(function* () {
       const status = yield* SessionStatus
-      const { workspaceID } = yield* WorkspaceRouteContext
-      const place = query.directory || request.headers[directoryHeader] || workspaceID
-      return yield* place ? status.list() : status.listAll()
+      return yield* (yield* isPlaceNamed) ? status.list() : status.listAll()
     }),
 
     get: Effect.fn("SessionHttpApi.get")(({ params }) => sendUnvalidated(routedSession(params.sessionID))),

@@ -30,7 +30,11 @@ const queryFields = {
   parentID: text,
   search: text,
   order: orderField("Session"),
-  limit: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThan(0)))
+  limit: Schema.optionalKey(
+    Schema.Int.check(Schema.isGreaterThan(0)).annotate({
+      description: "Maximum number of sessions to return. Defaults to the newest 50 sessions."
+    })
+  )
 }
 export const SessionsQuery = { ...queryFields, cursor: cursorField() }
 type Query = Schema.Struct<typeof SessionsQuery>["Type"]

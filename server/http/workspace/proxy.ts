@@ -84,11 +84,8 @@ export const proxyRemote = Effect.fn("Workspace.proxy")(function* (workspace: Wo
   }
   if (response.body === null) return HttpServerResponse.empty({ status, statusText, headers: responseHeaders })
   const stream = response.body as ReadableStream<Uint8Array>
-  // If the connection breaks, the response simply ends, since its status was already sent.
-  const bytes = Stream.catchCause(
-    Stream.fromReadableStream({ evaluate: () => stream, onError: (error) => error }),
-    () => Stream.empty
-  )
+  // If the connection breaks, so does this one: a response that simply ended would look complete.
+  const bytes = Stream.fromReadableStream({ evaluate: () => stream, onError: (error) => error })
   return HttpServerResponse.stream(Stream.ensuring(bytes, abort), {
     status,
     statusText,

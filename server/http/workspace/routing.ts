@@ -96,6 +96,14 @@ export const requestedPlace = readPlace((name) => name)
 /** The same for routes of the second runtime. */
 export const requestedLocation = readPlace((name) => `location[${name}]`)
 
+/** Whether a request names a folder or a workspace. Without one, some routes answer for all open folders. */
+export const isPlaceNamed = Effect.gen(function* () {
+  const { directory } = yield* HttpServerRequest.ParsedSearchParams
+  const { headers } = yield* HttpServerRequest.HttpServerRequest
+  const { workspaceID } = yield* WorkspaceRouteContext
+  return Boolean(firstValue(directory) || headers[directoryHeader] || workspaceID)
+})
+
 /** Returns the session that the middleware has found, or fails if it doesn't exist. */
 export const routedSession = (sessionID: string) =>
   WorkspaceRouteContext.use(({ session }) =>

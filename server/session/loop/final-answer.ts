@@ -1,6 +1,12 @@
 // Decides when a turn is over.
 
-import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
+import {
+  type AssistantMessage,
+  ContextOverflowError,
+  type Part,
+  type StoredMessage,
+  type UserMessage
+} from "#common/message.ts"
 import { type AnswerPart, isClosingAnswer } from "#common/todo.ts"
 
 /**
@@ -26,6 +32,21 @@ export function finalAnswer(
   )
   return shouldAskAgain(answers) ? undefined : { info: assistant, parts }
 }
+
+/**
+ * Returns the answer to a prompt that newer ones have followed. `later` is the conversation after it. Undefined if it is
+ * the newest prompt, or if its turn still runs.
+ */
+export function earlierAnswer(promptID: string, later: readonly StoredMessage[]) {
+  if (!later.some(({ info }) => info.role === "user")) return undefined
+  const lastStep = later.findLastIndex(({ info }) => info.role === "assistant" && info.parentID === promptID)
+  // Another prompt may have joined the turn, which then ended with the answer to that one.
+  return later.slice(Math.max(0, lastStep)).find(({ info }) => info.role === "assistant" && hasEnded(info))
+}
+
+/** After a summary, or an error that leads to one, the turn goes on. */
+const hasEnded = ({ summary, error, finish }: AssistantMessage) =>
+  summary !== true && (error === undefined ? isFinal(finish) : !ContextOverflowError.isInstance(error))
 
 /** An answer of either runtime. */
 interface Answer {

@@ -3,7 +3,7 @@
 import { Deferred, Effect, Exit } from "effect"
 import { generateID } from "#common/identifier.ts"
 import type { QuestionAnswer, QuestionInfo, QuestionRequest, QuestionTool } from "#common/question.ts"
-import type { WaitingList } from "#server/runtime/waiting.ts"
+import { requestsOf, type WaitingList } from "#server/runtime/waiting.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 
 export type Answers = readonly QuestionAnswer[]
@@ -69,6 +69,6 @@ export function makeOpenQuestions<Rejected, NotFound>(runtime: Runtime<Rejected,
         Effect.ensuring(publish.rejected(settled), Deferred.done(answer, Exit.fail(rejection)))
       ).pipe(Effect.asVoid, Effect.uninterruptible),
 
-    list: Effect.map(waiting, (list) => Array.from(list.values(), ({ request }) => request))
+    list: Effect.map(waiting, requestsOf)
   }
 }

@@ -7,7 +7,7 @@ import type { ToolFailureReason } from "#common/tool-failure.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { makeWaitingFolders } from "#server/runtime/waiting.ts"
 import { type Answers, makeOpenQuestions, type QuestionInput } from "#server/tool/question/open-questions.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
@@ -26,12 +26,15 @@ export class Question extends Context.Service<
   Question,
   {
     readonly ask: (input: QuestionInput) => Effect.Effect<Answers, QuestionRejectedError>
+    /** The question may wait in any folder, as for `reject`. */
     readonly reply: (input: {
       readonly requestID: string
       readonly answers: Answers
     }) => Effect.Effect<void, QuestionNotFoundError>
     readonly reject: (requestID: string) => Effect.Effect<void, QuestionNotFoundError>
     readonly list: () => Effect.Effect<readonly QuestionRequest[]>
+    /** Like `list`, for all open folders. */
+    readonly listAll: () => Effect.Effect<readonly QuestionRequest[]>
   }
 >()("@kestrune/Question") {
   static readonly layer = Layer.effect(Question, Effect.gen(make))
@@ -54,12 +57,9 @@ function* make() {
   const rejection = new QuestionRejectedError()
   const publishRejection = (rejected: { readonly sessionID: string; readonly requestID: string }) =>
     events.publish(Event.QuestionRejected, rejected)
+  const folders = makeWaitingFolders<QuestionRequest, Answers, QuestionRejectedError>()
   const questions = makeOpenQuestions({
-    waiting: yield* perInstance(
-      makeWaitingList<QuestionRequest, Answers, QuestionRejectedError>(Exit.fail(rejection)).pipe(
-        Effect.withSpan("Question.state")
-      )
-    ),
+    waiting: yield* perInstance(folders.makeList(Exit.fail(rejection)).pipe(Effect.withSpan("Question.state"))),
     publish: {
       asked: (request) =>
         Effect.andThen(
@@ -80,10 +80,13 @@ function* make() {
 
   return Question.of({
     ask: Effect.fn("Question.ask")(questions.ask),
-    reply: Effect.fn("Question.reply")((input) => Effect.tapError(questions.reply(input), logUnknownRequest("reply"))),
-    reject: Effect.fn("Question.reject")((requestID) =>
-      Effect.tapError(questions.reject(requestID), logUnknownRequest("reject"))
+    reply: Effect.fn("Question.reply")((input) =>
+      Effect.tapError(folders.inFolderOf(input.requestID, questions.reply(input)), logUnknownRequest("reply"))
     ),
-    list: Effect.fn("Question.list")(() => questions.list)
+    reject: Effect.fn("Question.reject")((requestID) =>
+      Effect.tapError(folders.inFolderOf(requestID, questions.reject(requestID)), logUnknownRequest("reject"))
+    ),
+    list: Effect.fn("Question.list")(() => questions.list),
+    listAll: folders.listAll
   })
 }

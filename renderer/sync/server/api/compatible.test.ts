@@ -172,6 +172,25 @@ test("a second-generation server's session is converted, and its failures are to
   expect(await get(dropConnection).catch(isUnanswered)).toBe(true)
 })
 
+const conversation = ["user:msg_1", "assistant:msg_2", "model-switched:msg_3", "user:msg_4", "assistant:msg_5"]
+test.each([
+  ["msg_4", "msg_3", "msg_4"],
+  // A second-generation server can't take back the first prompt itself.
+  ["msg_1", "msg_1", "msg_1"]
+])("a revert to prompt %s keeps the message before it on a second-generation server", async (prompt, kept, shown) => {
+  const messages = conversation.map((entry) => ({ type: entry.split(":")[0], id: entry.split(":")[1] })).toReversed()
+  const record = { id: sessionID, title: "引言", location: { directory: "/论文" }, time: {}, revert: { messageID: kept } }
+  const { api, sent } = createScriptedApi("v2", (call) => {
+    if (!call.includes("/message?")) return { data: record }
+    // Two messages a page.
+    const start = Number(new URLSearchParams(call.split("?")[1]).get("cursor") ?? 0)
+    return { data: messages.slice(start, start + 2), cursor: { next: String(start + 2) } }
+  })
+  await api.session.revert.stage({ sessionID, messageID: prompt })
+  expect(sent.at(-1)).toEqual({ call: "POST /api/session/ses_1/revert/stage", body: { messageID: kept } })
+  expect((await api.session.get({ sessionID })).revert?.messageID).toBe(shown)
+})
+
 function dropConnection(): never {
   throw new TypeError("Failed to fetch")
 }

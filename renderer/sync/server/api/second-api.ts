@@ -6,6 +6,7 @@ import type { FileRequest, RequestPart } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
 import type { SessionInfoV2 } from "#common/v2/session.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { lastKeptMessage, withFirstHiddenPrompt } from "#renderer/sync/server/api/revert-point.ts"
 import { projectOf, type SecondClient } from "#renderer/sync/server/api/second-client.ts"
 import { placeholderTitle } from "#renderer/sync/session/title.ts"
 
@@ -15,10 +16,10 @@ export function createSecondApi(client: SecondClient): ServerApi {
     session: {
       async list({ parentID, ...filter } = {}, options) {
         const { data } = await session.list({ ...filter, ...(parentID === null && { parentID: "null" }) }, options)
-        return { data: data.data.map(sessionOf), cursor: data.cursor }
+        return { data: await readSessions(session, data.data), cursor: data.cursor }
       },
       create: async (input, options) => sessionOf((await session.create(input, options)).data.data),
-      get: async (input, options) => sessionOf((await session.get(input, options)).data.data),
+      get: async (input, options) => readSession(session, (await session.get(input, options)).data.data),
       fork: async (input, options) => sessionOf((await session.fork(input, options)).data.data),
       rename: async (input, options) => void (await session.rename(input, options)),
       remove: async (input, options) => void (await session.remove(input, options)),
@@ -31,7 +32,10 @@ export function createSecondApi(client: SecondClient): ServerApi {
       compact: async (input, options) => void (await session.compact(input, options)),
       interrupt: async (input, options) => void (await session.interrupt(input, options)),
       revert: {
-        stage: async (input, options) => void (await session.revert.stage(input, options)),
+        async stage({ sessionID, messageID }, options) {
+          const lastKeptID = await lastKeptMessage(session, { sessionID, messageID })
+          await session.revert.stage({ sessionID, messageID: lastKeptID }, options)
+        },
         clear: async (input, options) => void (await session.revert.clear(input, options))
       }
     },
@@ -87,7 +91,13 @@ export function createSecondApi(client: SecondClient): ServerApi {
   }
 }
 
-export function sessionOf(session: SessionInfoV2): Session {
+export const readSession = async (api: SecondClient["session"], session: SessionInfoV2) =>
+  sessionOf(await withFirstHiddenPrompt(api, session))
+
+export const readSessions = (api: SecondClient["session"], sessions: readonly SessionInfoV2[]) =>
+  Promise.all(sessions.map((session) => readSession(api, session)))
+
+function sessionOf(session: SessionInfoV2): Session {
   const { id, projectID, parentID, cost, tokens, agent, model, time, location, subpath } = session
   const { files: _files, ...revert } = session.revert ?? {}
   return {

@@ -5,10 +5,10 @@ import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { WireEvent } from "#common/v2/wire.ts"
 import { isInternalEvent } from "#server/history/v2/events.ts"
 import { eventStreamHeaders } from "#server/http/event-stream.ts"
 import { api, operation, ServerStopping } from "#server/http/route.ts"
+import { WireEventSchema } from "#server/http/v2/event-schema.ts"
 import { makeOrdinals, toWireEvent } from "#server/http/v2/wire-event.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
@@ -23,7 +23,7 @@ const heartbeat = Stream.tick("15 seconds").pipe(
 export const EventGroupV2 = HttpApiGroup.make("server.event")
   .add(
     HttpApiEndpoint.get("subscribe", "/api/event", {
-      success: HttpApiSchema.StreamSse({ data: WireEvent })
+      success: HttpApiSchema.StreamSse({ data: WireEventSchema })
     }).annotateMerge(
       operation("v2.event.subscribe", "Subscribe to events", "Subscribe to native event payloads for the server.")
     )

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { WireEvent, WireMessage } from "#common/v2/wire.ts"
+import { WireMessage } from "#common/v2/wire.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
@@ -13,6 +13,7 @@ import {
   UnknownError,
   withApiErrors
 } from "#server/http/v2/error.ts"
+import { WireEventSchema } from "#server/http/v2/event-schema.ts"
 import { cursorField, orderField } from "#server/http/v2/session-list.ts"
 import { SharedMiddleware } from "#server/http/v2/session-location.ts"
 import { toWireEvents } from "#server/http/v2/wire-event.ts"
@@ -81,13 +82,13 @@ export const MessageGroupV2 = HttpApiGroup.make("server.message")
     HttpApiEndpoint.get("history", "/api/session/:sessionID/history", {
       params,
       query: SessionHistoryQuery,
-      success: Schema.Struct({ data: Schema.Array(WireEvent), hasMore: Schema.Boolean }),
+      success: Schema.Struct({ data: Schema.Array(WireEventSchema), hasMore: Schema.Boolean }),
       error: SessionNotFoundError
     }).annotateMerge(
       operation(
         "v2.session.history",
         "Get stored events",
-        "The events of a session that a client has missed, oldest first."
+        "The events of a session that a client has missed, oldest first. They tell neither what waits for the user nor whether the session still runs."
       )
     )
   )

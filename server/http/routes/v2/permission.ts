@@ -36,7 +36,7 @@ export const PermissionGroupV2 = HttpApiGroup.make("server.permission")
       operation(
         "v2.permission.request.list",
         "List pending permission requests",
-        "Retrieve pending permission requests for a location."
+        "Retrieve pending permission requests for a location. Those of a session need no location."
       )
     ),
     HttpApiEndpoint.get("saved", "/api/permission/saved", {

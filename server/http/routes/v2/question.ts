@@ -63,7 +63,7 @@ export const QuestionGroupV2 = HttpApiGroup.make("server.question")
         operation(
           "v2.question.request.list",
           "List pending question requests",
-          "Retrieve pending question requests for a location."
+          "Retrieve pending question requests for a location. Those of a session need no location."
         )
       )
   )

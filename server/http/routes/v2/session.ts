@@ -141,7 +141,7 @@ export const SessionGroupV2 = HttpApiGroup.make("server.session")
         operation(
           "v2.session.revert.stage",
           "Stage session revert",
-          "Stage or move a reversible session boundary and optionally apply its file changes."
+          "Stage or move a reversible session boundary and optionally apply its file changes. The named message is the last one that stays."
         )
       ),
     HttpApiEndpoint.post("clear", `${sessionPath}/revert/clear`, { params, success: noContent, error: revertErrors })

@@ -95,8 +95,9 @@ export function afterStep(progress: Progress, { outcome, message, calls, refused
 }
 
 /** Whether the model has no room for the instructions and tools, which take more than a short conversation. */
-function isWindowTooSmall(history: readonly StoredMessage[], window = 16_000) {
-  return history.reduce((sum, message) => sum + estimateMessage(message), 0) < window / 4
+function isWindowTooSmall(history: readonly StoredMessage[], window?: number) {
+  const tokens = history.reduce((sum, message) => sum + estimateMessage(message), 0)
+  return window === undefined ? tokens < 4000 && !canShorten(history) : tokens < window / 4
 }
 
 /** A remark such as "I read on" is no work, because a model can repeat it with each of its calls. */

@@ -8,9 +8,12 @@ it.each([
   ["other languages", "startup.m PKG_ADD startup.jl LocalPreferences.toml profile.do autoexec.sas rootlogon.C"],
   ["TeX", ".latexmkrc latexmkrc texmf.cnf biber.conf"],
   ["a command with a wildcard", "--compress-program=sh 论文/-delete"],
+  ["Perl", "x;id| 论文/|id"],
+  ["any program", "libc.so.6 version.dll"],
   ["Node", ".eslintrc .eslintrc.json .prettierrc.toml package.json vite.config.ts node_modules/a/index.js"],
   ["git and editors", ".gitattributes lefthook.yml .mcp.json _vimrc .vscode/a.json 论文.code-workspace"],
-  ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/git/config desktop.ini"]
+  ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/git/config desktop.ini"],
+  ["the file manager of Windows", "文献.url 论文/a.SCF 论文.url. a.url::$DATA b.lnk 库.library-ms"]
 ])("recognizes the files that %s would run by themselves", (_, names) => {
   assert.deepStrictEqual(
     names.split(" ").filter((name) => !isRunAutomatically(name)),

@@ -23,6 +23,8 @@ const HARMLESS_HIDDEN = [
 const RUN_FOLDERS = [
   // Where a command line has "*", programs take such a name for an option: "--compress-program=sh" makes `sort` run code.
   /^-/,
+  // Perl runs such a name as a command, and so do `texcount` and `latexdiff` if a document includes the file.
+  /^\||\|$/,
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
   /^\.(r|julia|matlab|matplotlib|vim|emacs\.d)$/,
   /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/,
@@ -38,7 +40,11 @@ const RUN_NAMES = [
   /^(pylintrc(\.toml)?|matplotlibrc|pyproject\.toml|setup\.cfg|(tox|mypy)\.ini|pip\.(conf|ini))$/,
   /^(jupyter|ipython)\w*_config\.(py|json)$|^kernel\.json$/,
   /\.(config|conf)\.[cm]?[jt]s$|^(package\.json|bunfig\.toml)$|^lefthook(-local)?\.(ya?ml|toml|json)$/,
-  /^_(g?vim|ex)rc$|^init\.(el|lua|vim)$|\.(code-workspace|sublime-project)$|^skill\.md$/
+  /^_(g?vim|ex)rc$|^init\.(el|lua|vim)$|\.(code-workspace|sublime-project)$|^skill\.md$/,
+  // Libraries, for which some systems also search the current folder.
+  /\.(so(\.[\d.]+)?|dylib|dll)$/,
+  // When a folder is shown, Windows fetches what these name as their icon, with the user's credentials.
+  /\.(lnk|url|website|scf|(library|searchconnector|search)-ms|(desk)?theme(pack)?)$/
 ]
 
 /** Later conversations take its text for instructions. */

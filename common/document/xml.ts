@@ -9,6 +9,7 @@ export interface XmlElement {
   name: string
   attributes: Record<string, string | undefined>
   children: XmlElement[]
+  /** The text directly in this element, without its place among the children. */
   text: string
 }
 

@@ -103,8 +103,11 @@ const NO_TEXT = /(?![\t\n\r\f])\p{Cc}|[\p{Cn}\p{Co}\uFFFD]/u
 function isCertainlyUtf8(bytes: Uint8Array) {
   // With `stream`, it ignores an incomplete last character.
   const text = new TextDecoder().decode(bytes, { stream: true })
-  const damaged = count(text, /\uFFFD/g)
-  const long = count(text, /[\u0800-\uFFFC]/g)
+  const replaced = count(text, /\uFFFD/g)
+  // The character can also be in the text itself, whose other bytes are valid.
+  const written = replaced > 0 ? count(decode(bytes, "windows-1252"), /ï¿½/g) : 0
+  const damaged = replaced - written
+  const long = count(text, /[\u0800-\uFFFC]/g) + written
   // A UTF-8 text may contain single broken characters, for example where TeX breaks the lines of its log.
   if (damaged > 0 || long > 0) return damaged * 2 <= long
   const short = count(text, /[\x80-\u07FF]/g)

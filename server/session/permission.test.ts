@@ -130,6 +130,24 @@ describe("a tool call", () => {
     )
   )
 
+  it.effect("of a command asks again if its script was changed before the user has answered", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const { reply, list } = yield* Permission
+        const python = { ...edit("s", "python3 a.py"), permission: "bash", always: [], ruleset: [] }
+        const { fibers, ids } = yield* waitingAsks(python)
+        noteChangedFiles("/d", ["/d/b.py", "/d/a.py"])
+        yield* reply({ requestID: ids[0]!, reply: "once" })
+        while ((yield* list()).length === 0)
+          yield* Effect.promise(() => new Promise((resolve) => setImmediate(resolve)))
+        const [request] = yield* list()
+        assert.deepStrictEqual(request?.metadata, { changedFiles: ["a.py"] })
+        yield* reply({ requestID: request!.id, reply: "once" })
+        assert.strictEqual(yield* endOf(fibers[0]!), "passed")
+      })
+    )
+  )
+
   it.effect("is refused together with all waiting ones of its session", () =>
     inFolder(() =>
       Effect.gen(function* () {

@@ -17,7 +17,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { makeWaitingFolders, requestsOf } from "#server/runtime/waiting.ts"
-import { changedFilesOf, findOutdated } from "#server/tool/changed-program.ts"
+import { changedFilesOf, findChangedSince, findOutdated } from "#server/tool/changed-program.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 
@@ -62,37 +62,41 @@ function* make() {
     }))
   )
 
-  return Permission.of({
-    ask: Effect.fn("Permission.ask")(function* ({
-      ruleset,
-      root,
-      evenIfAllowed = false,
-      id = generateID("permission"),
-      ...fields
-    }) {
-      const { waiting, approved } = yield* state
-      const { permission, patterns, always } = fields
-      const instance = yield* currentInstance
-      const approvedCommands = permission === "bash" ? [...approved] : []
-      const outdated = yield* Effect.promise(() => findOutdated(approvedCommands, always, instance))
-      for (const { approval } of outdated) approved.delete(approval)
-      const rules = evaluateCall({ permission, patterns, root, always }, ruleset, [...approved])
-      yield* Effect.forEach(patterns, (pattern, index) =>
-        Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
-      )
-      if (rules.some(({ action }) => action === "deny")) {
-        return yield* new PermissionDeniedError({ ruleset: rulesFor(permission, ruleset) })
-      }
-      if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
+  const ask: Permission["Service"]["ask"] = Effect.fn("Permission.ask")(function* (input) {
+    const { ruleset, root, evenIfAllowed = false, id = generateID("permission"), ...fields } = input
+    const { waiting, approved } = yield* state
+    const { permission, patterns, always } = fields
+    const instance = yield* currentInstance
+    const approvedCommands = permission === "bash" ? [...approved] : []
+    const outdated = yield* Effect.promise(() => findOutdated(approvedCommands, always, instance))
+    for (const { approval } of outdated) approved.delete(approval)
+    const rules = evaluateCall({ permission, patterns, root, always }, ruleset, [...approved])
+    yield* Effect.forEach(patterns, (pattern, index) =>
+      Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
+    )
+    if (rules.some(({ action }) => action === "deny")) {
+      return yield* new PermissionDeniedError({ ruleset: rulesFor(permission, ruleset) })
+    }
+    if (!evenIfAllowed && rules.every(({ action }) => action === "allow")) return
 
-      const request = { id, ...fields, metadata: { ...fields.metadata, ...changedFilesOf(outdated) } }
-      const ask = { request, answer: Deferred.makeUnsafe<void, PermissionError>() }
-      yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
-      yield* Effect.suspend(() => {
-        waiting.set(id, ask)
-        return Effect.andThen(events.publish(Event.PermissionAsked, ask.request), Deferred.await(ask.answer))
-      }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))), whileWaiting)
-    }),
+    const request = { id, ...fields, metadata: { ...fields.metadata, ...changedFilesOf(outdated) } }
+    const entry = { request, answer: Deferred.makeUnsafe<void, PermissionError>() }
+    yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
+    yield* Effect.suspend(() => {
+      waiting.set(id, entry)
+      return Effect.andThen(events.publish(Event.PermissionAsked, request), Deferred.await(entry.answer))
+    }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))), whileWaiting)
+
+    // Another conversation may have changed a file of the command while the user was thinking.
+    if (permission !== "bash") return
+    const changed = changedFilesOf(yield* Effect.promise(() => findChangedSince(id, patterns, instance)))
+    if (!changed) return
+    const { id: _, ...again } = input
+    yield* ask({ ...again, metadata: { ...fields.metadata, ...changed } })
+  })
+
+  return Permission.of({
+    ask,
 
     reply: Effect.fn("Permission.reply")(
       function* ({ requestID, reply, message }) {

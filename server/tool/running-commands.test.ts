@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
-import { Deferred, Effect, Fiber } from "effect"
+import { Deferred, Effect, Fiber, Option } from "effect"
 import { fromConfig } from "#server/config/permission/rule.ts"
 import { betweenCommands, judge, waitForCommands, watchCommand } from "#server/tool/running-commands.ts"
 import { collect } from "#server/tool/shell/analysis.ts"
@@ -43,6 +43,7 @@ const wasAsked = whileWaiting(Effect.void)
 
 it.live.each<[line: string, name: string, waits: boolean, question?: Effect.Effect<void>]>([
   ["sleep 9; git status", "设置", true],
+  ["sleep 9; git status", "设置.", true],
   ["sleep 9; git status", ".gitattributes", true],
   ["sleep 9; git status", "fit.py", false],
   ["python3 fit.py", "random.py", true],
@@ -69,6 +70,29 @@ it.live.each<[line: string, name: string, waits: boolean, question?: Effect.Effe
     if (waits) yield* Effect.andThen(Deferred.await(isNoted), Fiber.interrupt(command))
     yield* Fiber.join(editing)
     assert.deepStrictEqual(noted, waits ? [line, undefined, "written"] : ["written"])
+    yield* Fiber.interrupt(command)
+  })
+)
+
+it.live("an edit waits if the command could find the file, wherever the other conversation works", () =>
+  Effect.gen(function* () {
+    const parent = folderWith({ "论文/.latexmkrc": "$xelatex = 'xelatex -shell-escape %O %S'", "数据/a": "" })
+    const papers = join(parent, "论文")
+    const data = join(parent, "数据")
+    const command = yield* start(papers, "python3 fit.py; latexmk 论文.tex")
+    const isWaiting = (directory: string, place: string) =>
+      betweenCommands({ messageID: "second", directory, places: [place] })(Effect.void).pipe(
+        Effect.timeoutOption("50 millis"),
+        Effect.map(Option.isNone)
+      )
+    const found = yield* Effect.all([
+      isWaiting(data, join(data, "a.py")),
+      isWaiting(data, join(papers, "a.py")),
+      isWaiting(data, join(papers, "章.tex")),
+      isWaiting(parent, join(parent, "a.py")),
+      isWaiting(data, "/etc/profile.d/.bashrc")
+    ])
+    assert.deepStrictEqual(found, [false, true, true, true, true])
     yield* Fiber.interrupt(command)
   })
 )
@@ -138,5 +162,28 @@ it.live("a command is judged after the edits that have begun", () =>
     yield* Fiber.join(editing)
     yield* Fiber.join(running)
     assert.deepStrictEqual(events, ["written", "judged"])
+  })
+)
+
+it.live("an edit waits while a command is being judged", () =>
+  Effect.gen(function* () {
+    const directory = folderWith()
+    const events: string[] = []
+    const isAnalysed = yield* Deferred.make<void>()
+    const command = watchCommand({ messageID: "first" }, { directory, line: "ls" }, ({ setJudgement }) =>
+      Effect.gen(function* () {
+        yield* Deferred.await(isAnalysed)
+        events.push("judged")
+        setJudgement({ isHarmless: true, commands: [], runsDocuments: false, settingsNames: [] })
+        yield* Effect.never
+      })
+    )
+    const running = yield* Effect.forkChild(command, { startImmediately: true })
+    const edit = betweenCommands(editOf(directory, "fit.py"))(Effect.sync(() => events.push("written")))
+    const editing = yield* Effect.forkChild(edit, { startImmediately: true })
+    yield* Deferred.succeed(isAnalysed, undefined)
+    yield* Fiber.join(editing)
+    yield* Fiber.interrupt(running)
+    assert.deepStrictEqual(events, ["judged", "written"])
   })
 )

@@ -98,6 +98,8 @@ test("a comment stays with its paragraph when the file changes in the background
   await write(desk, '[data-column-number="20"]', "有出处吗")
   await save(desk, "有出处吗")
   await write(desk, '[data-column-number="12"]', "太长")
+  await desk.page.reload()
+  await expect.poll(() => panelOf(desk).getByRole("textbox", { name: "添加批注" }).inputValue()).toBe("太长")
   await openSource(desk, "提纲.md")
   rewrite(desk, (text) => preface + text)
   await comeBack(desk)

@@ -3,6 +3,7 @@
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
+import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
 
 /** In letter heights. Kerning is narrower than a tenth, and the spaces of a full line are wider than a fifth. */
@@ -19,7 +20,7 @@ export async function readBitmapText(page: PDFPageProxy) {
   let last: Letter | undefined
   for (const letter of letters) {
     const { height: fullHeight, encoding } = fonts.get(letter.font)!
-    const text = letter.code === undefined ? letter.text : encoding ? texCharacter(letter.code, encoding) : "\ufffd"
+    const text = textOf(letter, encoding)
     const item = items.at(-1)
     // The height of the font with ∑ is unknown.
     const height = Math.min(fullHeight, item?.height || fullHeight)
@@ -38,6 +39,13 @@ export async function readBitmapText(page: PDFPageProxy) {
   }
   // Older programs that leave the size out also number the characters anew.
   return { items, isUncertain: letters.filter(({ size }) => size === undefined).length * 2 > letters.length }
+}
+
+function textOf({ code, text, left, right }: Letter, encoding: TexEncoding | undefined) {
+  if (code === undefined) return text
+  const character = encoding ? texCharacter(code, encoding) : UNKNOWN_SIGN
+  // oxlint-disable-next-line no-control-regex -- They are codes that the encoding doesn't have.
+  return /[\x00-\x1f\x7f-\x9f]/.test(character) && right > left ? UNKNOWN_SIGN : character
 }
 
 const itemOf = (str: string, left: number, right: number, bottom: number, height: number): TextItem => ({

@@ -2,18 +2,9 @@
 
 import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
-import { followTransforms, operatorsOf } from "#common/document/pdf/operators.ts"
+import { followTransforms, fontOf, type Glyph, operatorsOf } from "#common/document/pdf/operators.ts"
 
 type Matrix = number[]
-
-interface Glyph {
-  originalCharCode: number
-  unicode: string
-  width: number
-  isSpace: boolean
-  /** The name of the character in a font whose characters are drawings. */
-  operatorListId?: string
-}
 
 export interface Letter {
   font: string
@@ -24,13 +15,21 @@ export interface Letter {
   /** The code in the font. */
   fontCode: number
   text: string
+  /** Whether pdf.js leaves out the character. */
+  isLeftOut: boolean
+  /** How much further left pdf.js places the letter, because it takes soft hyphens before it for nothing. */
+  shift: number
   left: number
   right: number
   bottom: number
 }
 
-/** The letters are in the order in which they are drawn. */
-export async function lettersOf(page: PDFPageProxy) {
+const FORMAT_MARK = /^\p{Cf}+$/u
+
+/**
+ * The letters are in the order in which they are drawn. `leftOut` tells what is printed for a character that pdf.js leaves out.
+ */
+export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, glyph: Glyph) => string | undefined) {
   const { fnArray, argsArray } = await operatorsOf(page)
   const letters: Letter[] = []
   const saved: (typeof state)[] = []
@@ -39,15 +38,17 @@ export async function lettersOf(page: PDFPageProxy) {
   let state = { font: "", size: 0, character: 0, word: 0, scale: 1, leading: 0, rise: 0 }
   let line: Matrix = [1, 0, 0, 1, 0, 0]
   let text = line
+  let shift = 0
 
-  function moveLine(x: number, y: number) {
-    line = Util.transform(line, [1, 0, 0, 1, x, y])
-    text = line
+  function startLine(matrix: Matrix) {
+    line = text = matrix
+    shift = 0
   }
+  const moveLine = (x: number, y: number) => startLine(Util.transform(line, [1, 0, 0, 1, x, y]))
 
   function show(glyphs: readonly (Glyph | number)[]) {
     const { font, size, scale } = state
-    const fontMatrix = matrixOf(page, font)
+    const fontMatrix = fontOf(page, font).fontMatrix || [0.001, 0, 0, 0.001, 0, 0]
     for (const glyph of glyphs) {
       const [a, b, c, d, x, y] = Util.transform(pageMatrix, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
       const isGap = typeof glyph === "number"
@@ -55,16 +56,25 @@ export async function lettersOf(page: PDFPageProxy) {
       const spacing = isGap ? 0 : scale * (state.character + (glyph.isSpace ? state.word : 0))
       text = Util.transform(text, [1, 0, 0, 1, width + spacing, 0])
       if (isGap) continue
-      const code = codeOf(glyph.operatorListId)
-      if (code === undefined && glyph.unicode.trim() === "") continue
       // Along the line and across it, also on a page that is rotated.
       const length = Math.hypot(a, b)
+      const shiftBefore = shift
+      if (FORMAT_MARK.test(glyph.unicode)) shift += width * length
+      const code = codeOf(glyph.operatorListId)
+      const sign = leftOut?.(font, glyph)
+      if (code === undefined && sign === undefined && glyph.unicode.trim() === "") continue
       const left = (x * a + y * b) / length
       const right = left + width * length
       const bottom = (y * a - x * b) / length
       const height = fontMatrix[0] === 1 ? undefined : Math.hypot(c, d) * size
       const { originalCharCode: fontCode, unicode } = glyph
-      letters.push({ font, size: height, code, fontCode, text: unicode.normalize("NFKC"), left, right, bottom })
+      const character = {
+        code,
+        fontCode,
+        text: sign ?? unicode.normalize("NFKC"),
+        isLeftOut: sign !== undefined
+      }
+      letters.push({ font, size: height, ...character, shift: shiftBefore, left, right, bottom })
     }
   }
 
@@ -73,7 +83,7 @@ export async function lettersOf(page: PDFPageProxy) {
     pageMatrix = matrixAfter(operator, values)
     if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push({ ...state })
     if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) state = saved.pop() ?? state
-    if (operator === OPS.beginText) line = text = [1, 0, 0, 1, 0, 0]
+    if (operator === OPS.beginText) startLine([1, 0, 0, 1, 0, 0])
     if (operator === OPS.setFont) [state.font, state.size] = values
     if (operator === OPS.setCharSpacing) state.character = values[0]
     if (operator === OPS.setWordSpacing) state.word = values[0]
@@ -81,16 +91,12 @@ export async function lettersOf(page: PDFPageProxy) {
     if (operator === OPS.setTextRise) state.rise = values[0]
     if (operator === OPS.setLeading) state.leading = values[0]
     if (operator === OPS.setLeadingMoveText) state.leading = -values[1]
-    if (operator === OPS.setTextMatrix) line = text = Array.from({ ...values[0], length: 6 })
+    if (operator === OPS.setTextMatrix) startLine(Array.from({ ...values[0], length: 6 }))
     if (operator === OPS.moveText || operator === OPS.setLeadingMoveText) moveLine(values[0], values[1])
     if (operator === OPS.nextLine) moveLine(0, -state.leading)
     if (operator === OPS.showText) show(values[0])
   }
   return letters
-}
-
-function matrixOf(page: PDFPageProxy, font: string): Matrix {
-  return (page.commonObjs.has(font) && page.commonObjs.get(font).fontMatrix) || [0.001, 0, 0, 0.001, 0, 0]
 }
 
 /** TeX's programs name the characters by their codes: "a99", or "CR" in base 36. */

@@ -3,7 +3,7 @@ import { joinLines, joinPages } from "#common/document/pdf/lines.ts"
 import type { Line } from "#common/document/pdf/table.ts"
 
 const lineOf = (text: string, left: number, row: number): Line => ({
-  cells: [{ text, left, right: left + 5 * text.length }],
+  cells: [{ text, left, right: left + 5 * text.length, bottom: 700 - 12 * row }],
   left,
   bottom: 700 - 12 * row,
   height: 10

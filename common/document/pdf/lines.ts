@@ -1,6 +1,7 @@
 // Joins the lines of a page to paragraphs, and removes hyphenation.
 
-import { alignTables, joinRows, type Line } from "#common/document/pdf/table.ts"
+import { joinCenteredRows } from "#common/document/pdf/centered-rows.ts"
+import { alignTables, joinRows, type Line, stepTo } from "#common/document/pdf/table.ts"
 
 /** A new paragraph begins where the distance between two lines exceeds the usual one by this factor. */
 const WIDE_STEP = 1.3
@@ -16,9 +17,12 @@ const CHINESE_STOP = /[。！？：；][”’）》」』①-⑩]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
 export function joinLines(printed: readonly Line[]) {
-  const lines = joinRows(printed)
+  const page = printed.map((line) => textOf(line).toLowerCase()).join("\n")
+  const joinTexts = (text: string, next: string) =>
+    isBrokenWord(text, next) ? joinWord(text, next, page) : text + (isChinese(text, next) ? "" : " ") + next
+  const lines = joinRows(joinCenteredRows(printed, joinTexts))
   const rows = alignTables(lines)
-  const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
+  const steps = lines.map((line, index) => stepTo(line, lines[index - 1])).filter((step) => step > 0)
   const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
 
   /**
@@ -32,16 +36,16 @@ export function joinLines(printed: readonly Line[]) {
     const text = textOf(previous)
     if (NUMBER.test(textOf(line)) && NUMBER.test(text)) return true
     // A single gap can follow the number of a list item.
-    if ([line, previous].some((each) => rows.has(each) || each.cells.length > 2 || each.isFilled)) return false
+    if ([line, previous].some((each) => rows.has(each) || each.cells.length > 2 || each.top || each.isFilled))
+      return false
     if (CHINESE_STOP.test(text) && isIndented(line)) return false
-    const step = previous.bottom - line.bottom
+    const step = stepTo(line, previous)
     const isSameSize = Math.abs(line.height - previous.height) < 1
     // At the top of the next column, a line continues an unfinished sentence.
     if (step < 0 && line.left > previous.left) return isSameSize && !SENTENCE_END.test(text)
     return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - previous.left < line.height * INDENT
   }
 
-  const page = lines.map((line) => textOf(line).toLowerCase()).join("\n")
   let text = ""
   for (const [index, line] of lines.entries()) {
     const previous = lines[index - 1]
@@ -50,15 +54,19 @@ export function joinLines(printed: readonly Line[]) {
     // A search in the whole text would take longer with each line.
     const end = text.slice(-MAX_WORD_LENGTH)
     if (!previous) text = next
-    else if (/\p{L}-$/u.test(end) && /^\p{Ll}/u.test(rest))
-      text = isCompound(end, rest, page) ? text + rest : text.slice(0, -1) + rest
+    else if (isBrokenWord(end, rest)) text = text.slice(0, -end.length) + joinWord(end, rest, page)
     else if (!continuesParagraph(line, previous)) text += `\n${next}`
-    else text += CHINESE_END.test(end) && CHINESE_START.test(next) ? next : ` ${next}`
+    else text += isChinese(end, next) ? next : ` ${next}`
   }
   return text
 }
 
 const textOf = ({ cells }: Line) => cells.map(({ text }) => text.trim()).join(" ")
+
+const isChinese = (text: string, next: string) => CHINESE_END.test(text) && CHINESE_START.test(next)
+const isBrokenWord = (text: string, next: string) => /\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next)
+const joinWord = (text: string, next: string, page: string) =>
+  (isCompound(text, next, page) ? text : text.slice(0, -1)) + next
 
 /**
  * Whether the hyphen at the end of `text` belongs to the word: it has another one, like state-of-the-art, or the page

@@ -5,6 +5,35 @@ import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 
 type Matrix = number[]
 
+export interface Glyph {
+  /** The code in the font. */
+  originalCharCode: number
+  /** What pdf.js reads: the code if it doesn't know more. */
+  unicode: string
+  width: number
+  isSpace: boolean
+  /** Whether an embedded font has the character. Those of TrueType that are blank don't count. */
+  isInFont: boolean
+  /** The name of the character in a font whose characters are drawings. */
+  operatorListId?: string
+}
+
+export interface Font {
+  name?: string
+  isType3Font?: boolean
+  /** Whether a character can have several bytes. */
+  composite?: boolean
+  /** Whether the font isn't embedded. */
+  missingFile?: boolean
+  /** The names of characters, by their codes. */
+  differences?: ReadonlyMap<number, string>
+  fontMatrix?: Matrix
+}
+
+/** Fonts are known once the operators of a page that uses them are loaded. */
+export const fontOf = (page: PDFPageProxy, font: string): Font =>
+  page.commonObjs.has(font) ? page.commonObjs.get(font) : {}
+
 /** Draws the page without remarks and the fields of forms. pdf.js keeps the result, so all readers share it. */
 export const operatorsOf = (page: PDFPageProxy) => page.getOperatorList({ annotationMode: AnnotationMode.DISABLE })
 
@@ -19,4 +48,21 @@ export function followTransforms() {
     if (operator === OPS.paintFormXObjectBegin && values[0]) matrix = Util.transform(matrix, values[0])
     return matrix
   }
+}
+
+/** Returns the characters that are drawn in each font, by their codes. */
+export async function glyphsOf(page: PDFPageProxy) {
+  const { fnArray, argsArray } = await operatorsOf(page)
+  const fonts = new Map<string, Map<number, Glyph>>()
+  const saved: (Map<number, Glyph> | undefined)[] = []
+  let glyphs: Map<number, Glyph> | undefined
+  for (const [index, operator] of fnArray.entries()) {
+    const values = argsArray[index]
+    if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) saved.push(glyphs)
+    if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) glyphs = saved.pop() ?? glyphs
+    if (operator === OPS.setFont) fonts.set(values[0], (glyphs = fonts.get(values[0]) ?? new Map()))
+    if (operator === OPS.showText)
+      for (const glyph of values[0]) if (typeof glyph === "object") glyphs?.set(glyph.originalCharCode, glyph)
+  }
+  return fonts
 }

@@ -84,6 +84,30 @@ test("the numbers behind a cell of several lines stay in its row", async () => {
   )
 })
 
+test("a coefficient above its error stays in its column, also in tall rows below a similar table", async () => {
+  const cells = (top: number, step: number) => [
+    [150, top, "Model 1"],
+    [220, top, "Model 2"],
+    [290, top, "Model 3"],
+    [50, top - step, "Density"],
+    [222, top - step + 6, "1.205"],
+    [219, top - step - 6, "\\(0.812\\)"],
+    [292, top - step + 6, "0.998"],
+    [289, top - step - 6, "\\(0.640\\)"],
+    [50, top - 2 * step, "Income"],
+    [152, top - 2 * step + 6, "0.310"],
+    [149, top - 2 * step - 6, "\\(0.105\\)"],
+    [50, top - 3 * step, "Size"],
+    [153, top - 3 * step, "1024"],
+    [223, top - 3 * step, "1018"],
+    [293, top - 3 * step, "996"]
+  ]
+  const shown = [...cells(700, 26), ...cells(560, 40)].map(([x, y, cell]) => `1 0 0 1 ${x} ${y} Tm (${cell}) Tj`)
+  const table =
+    "\tModel 1\tModel 2\tModel 3\nDensity\t\t1.205 (0.812)\t0.998 (0.640)\nIncome\t0.310 (0.105)\nSize\t1024\t1018\t996"
+  expect(await textOf(text(10, ...shown), `/Font<<${HELVETICA}>>`)).toBe(`${table}\n${table}`)
+})
+
 test("a stretched Chinese line has no spaces, and a raised number behind Chinese punctuation is marked", async () => {
   const system = "/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"
   const descendant = `<</Type/Font/Subtype/CIDFontType0/BaseFont/Song${system}/FontDescriptor<</Type/FontDescriptor/FontName/Song/Flags 4>>>>`
@@ -365,12 +389,51 @@ test.each([
   ["TTE1A2B3C4t00", "f061", "Pα99%"],
   ["MT-Extra", "f04c", "P⋯99%"],
   ["CambriaMath", "d835dc45", "PR99%"],
-  ["FontAwesome", "f041", "P\uf04199%"]
+  ["FontAwesome", "f041", "P\ufffd99%"]
 ])("a sign of the font %s is read by its code", async (name, code, expected) => {
   const codes = `1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <${code}> endbfchar`
   const symbols = `/S<</Type/Font/Subtype/Type1/BaseFont/${name}/ToUnicode 5 0 R>>`
   const page = text(10, "50 500 Td (P) Tj /S 10 Tf (A) Tj /F 10 Tf (99%) Tj")
   expect(await textOf(page, `/Font<<${HELVETICA}${symbols}>>`, stream(codes))).toBe(expected)
+})
+
+const sizes = (size: number) => `/FirstChar 0/LastChar 255/Widths[${`${size} `.repeat(256)}]`
+const names = (differences: string) => `/Encoding<</Type/Encoding/Differences[${differences}]>>`
+
+/** Between the braces is what the font of signs draws. */
+test.each<[name: string, font: string, shown: string, expected: string]>([
+  [
+    "numbered names",
+    `MathematicalPi-One${names("1/H11002/H11005 65/H11021/H9262")}`,
+    "p {A} .05, M {\\002} .88, {\\001}5 {B}m",
+    "p < .05, M = .88, −5 μm"
+  ],
+  [
+    "the codes of tabs and line feeds",
+    `MathematicalPi-One${names("9/H11002/H11005/H11021")}`,
+    "p {\\013} .05, M {\\012} .88 in [{\\011}5, {\\011}3]\\nand {\\011}7",
+    "p < .05, M = .88 in [−5, −3] and −7"
+  ],
+  ["the keys of the signs", `MathematicalPi-One${sizes(400)}`, "at 3{8} and 50 {m}m", "at 3° and 50 μm"],
+  ["these keys under another name", `AdvPS7DA6${sizes(833)}`, "p {,} .05, {2}5", "p < .05, −5"],
+  [
+    "the numbers of TeX",
+    `AdvP4C4E74${names("1/C0 6/C6 188/onequarter")}`,
+    "{\\001}5 {\\006} 2, n {\\274} 3",
+    "−5 ± 2, n = 3"
+  ],
+  ["letters in place of check marks", `Dingbats${sizes(760)}`, "tested {3} blind {7}", "tested ✓ blind ✗"],
+  [
+    "unknown names",
+    `MathematicalPi-One${names("1/H99999 3/space 9/H99998/space")}`,
+    "of {\\001}5{\\003} and p {\\011} .05{\\012} again",
+    "of �5 and p � .05 again"
+  ]
+])("signs of a publisher's font with %s are read as they are printed", async (_, font, shown, expected) => {
+  const parts = shown.split(/[{}]/).map((part, index) => `/${index % 2 ? "S" : "F"} 10 Tf (${part}) Tj`)
+  const lines = parts.join(" ").replace("\\n", ") Tj 0 -12 Td (")
+  const signs = `/S<</Type/Font/Subtype/Type1${font.includes("/Widths") ? "" : sizes(833)}/BaseFont/ABCDEF+${font}>>`
+  expect(await textOf(text(10, `50 500 Td ${lines}`), `/Font<<${HELVETICA}${signs}>>`)).toBe(expected)
 })
 
 test.each([
@@ -439,12 +502,48 @@ test("in bitmap fonts, the digits of a formula are told from its signs, and Cyri
   expect(await textOf(page, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))).toBe("Число Γ12 → 345")
 })
 
+test.each([
+  ["a formula", "\\002", 778, "256×256"],
+  ["text", "\\326", 778, "256×256"],
+  ["Greek letters", "\\016", 444, "256δ256"]
+])("beside other fonts, a sign of a bitmap font for %s is read", async (_, code, width, expected) => {
+  const page = text(10, `50 500 Td (256) Tj /B 10 Tf (${code}) Tj /F 10 Tf (256) Tj`)
+  const fonts = `/Font<<${HELVETICA}${sizedFont("B", () => width)}>>`
+  expect(await textOf(page, fonts, stream("50 0 d0"))).toBe(expected)
+})
+
 test("a page whose characters have no meaning counts as a picture", async () => {
   const page = text(0.1, "50 500 Td (\\001\\002\\003#\\004$%&\\002\\005*+\\006\\007;\\003[]=\\010\\011@!#\\002~$%) Tj")
   expect(await textOf(page, `/Font<<${bitmapFont("F", () => 50)}>>`, stream("50 0 d0"))).toBe("")
 
   const chinese = "BT /F 10 Tf 50 500 Td (kWd9xR2vLq8ZbTn4GhYc7MsPw3Jf) Tj ET"
   expect(await textOf(chinese, `/Font<<${sizedFont("F", () => 1000)}>>`, stream("50 0 d0"))).toBe("")
+})
+
+test("minus signs and hyphens that a PDF declares soft hyphens are read, also at the end of a line", async () => {
+  const codes =
+    "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfrange <20> <2c> <0020> <2e> <7e> <002e> endbfrange " +
+    "1 beginbfchar <2d> <00ad> endbfchar"
+  const fonts = ["F", "B"].map(
+    (name) => `/${name}<</Type/Font/Subtype/Type1/BaseFont/Helvetica-${name}/ToUnicode 5 0 R>>`
+  )
+  const shown =
+    "(From -5 to 10-20 in ) Tj /B 10 Tf (well-known) Tj /F 10 Tf ( parks of a devel-) Tj T* (oping city. ) Tj"
+  const rest = `T* (${"Trees cool it. ".repeat(110)}) Tj`
+  const read = await textOf(text(10, `12 TL 50 500 Td ${shown} ${rest}`), `/Font<<${fonts.join("")}>>`, stream(codes))
+  expect(read).toContain("From -5 to 10-20 in well-known parks of a developing city.")
+})
+
+test("Chinese text in accented letters and signs counts as a picture, and a table that lacks its signs doesn't", async () => {
+  // The codes of 绿地的降温效应和公园.
+  const chinese = String.raw`\302\314\265\330\265\304\275\265\316\302\320\247\323\246\272\315\271\253\324\260`
+  const latin = HELVETICA.replace("Helvetica", "Helvetica/Encoding/WinAnsiEncoding")
+  expect(await textOf(text(10, `50 500 Td (${chinese}${chinese}) Tj`), `/Font<<${latin}>>`)).toBe("")
+
+  const signs = `/S<</Type/Font/Subtype/Type1/BaseFont/Signs${names("1/sign1")}>>`
+  const row = "(0.52) Tj /S 10 Tf (\\001) Tj /F 10 Tf (0.17 ) Tj"
+  const table = await textOf(text(10, "50 500 Td", row, row, row, row), `/Font<<${HELVETICA}${signs}>>`)
+  expect(table).toBe("0.52�0.17 0.52�0.17 0.52�0.17 0.52�0.17")
 })
 
 test("a blank page, as behind a chapter, and a page of numbers are told from a scan", async () => {

@@ -17,7 +17,9 @@ import { isMeaningless } from "#common/document/pdf/meaning.ts"
 import { isPlain } from "#common/document/pdf/plain-page.ts"
 import { inReadingOrder } from "#common/document/pdf/reading-order.ts"
 import { markScripts } from "#common/document/pdf/scripts.ts"
-import { type SymbolFonts, restoreSymbols } from "#common/document/pdf/symbols.ts"
+import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
+import type { SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
+import { restoreSymbols } from "#common/document/pdf/symbols.ts"
 import type { Cell, Line } from "#common/document/pdf/table.ts"
 import { restoreUnmapped } from "#common/document/pdf/unmapped.ts"
 import { limitUnpacking } from "#common/document/pdf/unpack-limit.ts"
@@ -46,10 +48,15 @@ const CHARACTER_MAPS = import.meta.url.endsWith(".ts")
 /** The dots between title and page number in a table of contents. */
 const DOT_LEADERS = /(?:[ \t]?\.){5,}[ \t]*/g
 
+/** Each font has signs of its own for them. */
+const PRIVATE_CHARACTERS = /[\ue000-\uf8ff]/g
+
 /** The gap between two cells of a table, in letter heights. TeX sets a gap of exactly one behind a number. */
 const MIN_CELL_GAP = 0.995
 /** The same between two numbers. The space of program code has 0.6. */
 const MIN_NUMBER_GAP = 0.65
+/** The same between two texts on different baselines. The halves of a fraction are closer to the text before it. */
+const MIN_SHIFTED_GAP = 0.4
 
 const SPACE_IN_CHINESE = / (?=[\u4e00-\u9fff“‘（《])(?<=[\u4e00-\u9fff，。、；：？！”’）》] )/g
 /** The spaces of a stretched line. Fewer ones can separate names. */
@@ -87,31 +94,8 @@ export async function readPdf(bytes: Uint8Array, { withRemarks = false, onPage }
   })
   try {
     const document = await task.promise
-    const pages: string[] = []
-    const printed: PrintedPage[] = []
-    const symbolFonts: SymbolFonts = new Map()
-    const startReading = (number: number) => {
-      const reading = itemsOf(document, number, symbolFonts)
-      // A page that fails is reported when its turn comes.
-      reading.catch(() => undefined)
-      return reading
-    }
-    let next = startReading(1)
-    const annotations = await readAnnotations(document, withRemarks)
-    for (let number = 1; number <= document.numPages; number++) {
-      const current = next
-      // Reading ahead uses the time in which pdf.js waits for unpacked data.
-      if (number < document.numPages) next = startReading(number + 1)
-      const { page, items, isUncertain } = await current
-      if (isTooLarge()) break
-      const drawn = layOut(items)
-      const text = isMeaningless(drawn, isUncertain) ? "" : drawn
-      const annotated = await writeAnnotations({ page, items: text ? items : [], text, layOut }, annotations)
-      pages.push(annotated.replace(DOT_LEADERS, " … "))
-      printed.push({ text, isAnnotated: annotated !== text, isPlain: await isPlain(page, drawn) })
-      page.cleanup()
-      onPage?.()
-    }
+    const symbolFonts: SymbolFonts = { byName: new Map(), areIncomplete: false, pages: 0 }
+    const { pages, printed } = await readPages(document, symbolFonts, { withRemarks, onPage, isTooLarge })
     const metadata = await metadataOf(document)
     if (isTooLarge()) throw new DocumentFailure("unpacked")
     return { pages: joinPages(pages), printed, metadata }
@@ -122,6 +106,41 @@ export async function readPdf(bytes: Uint8Array, { withRemarks = false, onPage }
   } finally {
     await task.destroy()
   }
+}
+
+async function readPages(
+  document: PDFDocumentProxy,
+  symbolFonts: SymbolFonts,
+  options: Options & { isTooLarge: () => boolean }
+): Promise<{ pages: string[]; printed: PrintedPage[] }> {
+  const pages: string[] = []
+  const printed: PrintedPage[] = []
+  const wereIncomplete = symbolFonts.areIncomplete
+  const startReading = (number: number) => {
+    const reading = itemsOf(document, number, symbolFonts)
+    // A page that fails is reported when its turn comes.
+    reading.catch(() => undefined)
+    return reading
+  }
+  let next = startReading(1)
+  const annotations = await readAnnotations(document, options.withRemarks === true)
+  for (let number = 1; number <= document.numPages; number++) {
+    const current = next
+    // Reading ahead uses the time in which pdf.js waits for unpacked data.
+    if (number < document.numPages) next = startReading(number + 1)
+    const { page, items, isUncertain } = await current
+    if (options.isTooLarge()) break
+    // The pages before can lack signs too.
+    if (symbolFonts.areIncomplete && !wereIncomplete) return readPages(document, symbolFonts, options)
+    const drawn = layOut(items)
+    const text = isMeaningless(drawn, isUncertain) ? "" : drawn
+    const annotated = await writeAnnotations({ page, items: text ? items : [], text, layOut }, annotations)
+    pages.push(annotated.replace(DOT_LEADERS, " … ").replace(PRIVATE_CHARACTERS, UNKNOWN_SIGN))
+    printed.push({ text, isAnnotated: annotated !== text, isPlain: await isPlain(page, drawn) })
+    page.cleanup()
+    options.onPage?.()
+  }
+  return { pages, printed }
 }
 
 const layOut = (items: readonly TextItem[]) => joinAccents(joinLines(linesOf(markScripts(inReadingOrder(items)))))
@@ -184,7 +203,8 @@ function linesOf(items: readonly TextItem[]) {
     if (str.trim() !== "") {
       if (!line) lines.push((line = { cells: [], left, bottom, height: 0 }))
       let cell = line.cells.at(-1)
-      if (!cell || isNextCell(cell, line.height, left, str)) line.cells.push((cell = { text: "", left, right: left }))
+      if (!cell || isNextCell(cell, line.height, left, str) || isShifted(cell, line.height, left, bottom))
+        line.cells.push((cell = { text: "", left, right: left, bottom }))
       cell.text += restoreCircled(str, width / height)
       cell.right = Math.max(cell.right, left + width)
       line.height = Math.max(line.height, height)
@@ -202,6 +222,10 @@ function isNextCell(cell: Cell, lineHeight: number, left: number, text: string) 
   // A note in the left margin comes after the line.
   return gap > MIN_CELL_GAP || left < cell.left - lineHeight
 }
+
+/** Cells that are centred in their row can be beside each other on different baselines. */
+const isShifted = (cell: Cell, lineHeight: number, left: number, bottom: number) =>
+  Math.abs(bottom - cell.bottom) > lineHeight / 2 && left - cell.right > MIN_SHIFTED_GAP * lineHeight
 
 /** A justified Chinese line without a word to hyphenate is stretched between all of its characters. */
 function closeSpaces(text: string) {

@@ -2,7 +2,7 @@
 // to left, and some programs draw bold text twice.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { blankBetween, bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** How far a piece is from the baseline of its line, in letter heights, as all lengths here. Fonts differ in this. */
 const MAX_SHIFT = 0.35
@@ -23,6 +23,8 @@ const SAME_PLACE = 0.12
 const MAX_DIFFERENCE = 0.25
 /** How far ordinary letters of a line can overlap. */
 const MAX_OVERLAP = 0.3
+/** How much of a text is below another one that is printed over it. */
+const COVERED = 0.8
 /** The widest text that has its signs in another font. */
 const MAX_SPLIT = 8
 /** The distance between lines of text. */
@@ -42,6 +44,12 @@ const MAX_RETURN = 12
 const ENCLOSING = /^[\p{Ps}\p{Pe}\p{Sm}|‖⎯\uf8e5-\uf8fe⎛-⎮\s]+$/u
 
 const ACCENT = /^[´ˆ˜¯˘˙¨˚ˇ]$/
+
+const WRITING = /[\p{L}\p{N}]{2}/u
+
+/** A letter beside "<" or ">" makes it a bracket. */
+const STARTS_WITH_SIGN = /^\s*\p{Sm}(?!\p{L})/u
+const ENDS_WITH_SIGN = /(?<!\p{L})\p{Sm}\s*$/u
 
 /** Pieces that are drawn one after the other on about the same baseline. */
 interface Line {
@@ -73,8 +81,11 @@ function drawnLines(items: readonly TextItem[]) {
   let blank: TextItem[] = []
   for (const item of items) {
     const line = lines.at(-1)
+    const isOnSameLine = line !== undefined && !isBlank(item) && isOnLine(item, line.base)
+    const isCovering = isOnSameLine && covers(item, line)
+    if (isCovering) line.items.push({ ...line.items.pop()!, hasEOL: true })
     if (isBlank(item)) (line?.items ?? blank).push(item)
-    else if (line && isOnLine(item, line.base)) {
+    else if (isOnSameLine && !isCovering) {
       line.items.push(item)
       if (item.height > line.base.height) line.base = item
       line.left = Math.min(line.left, leftOf(item))
@@ -85,6 +96,18 @@ function drawnLines(items: readonly TextItem[]) {
     }
   }
   return lines
+}
+
+/** Whether a text is printed over one of this line, such as the second line of a cell that is too low for it. */
+function covers(item: TextItem, { items, base, right }: Line) {
+  // Most text begins behind what has been drawn.
+  if (leftOf(item) > right - MAX_OVERLAP * item.height || items.length > MAX_PIECES) return false
+  if (item.height !== base.height || !WRITING.test(item.str)) return false
+  return items.some((other) => {
+    if (other.height !== base.height || !WRITING.test(other.str) || isLevel(item, other)) return false
+    const overlap = Math.min(rightOf(item), rightOf(other)) - Math.max(leftOf(item), leftOf(other))
+    return overlap > MAX_OVERLAP * item.height && overlap > COVERED * Math.min(item.width, other.width)
+  })
 }
 
 /**
@@ -120,11 +143,22 @@ const shiftBetween = ({ base }: Line, { base: other }: Line) =>
 function orderLine({ items }: Line) {
   const drawn = items.filter((item) => !isBlank(item))
   const isInOrder = drawn.every((item, index) => index === 0 || isBehind(item, drawn[index - 1]!))
-  if (isInOrder || !isSortable(drawn)) return items
+  if (isInOrder || !isSortable(drawn)) return separateNumbers(items)
   const pieces = sortPieces(splitWords(drawn.map((item, order) => ({ ...item, order }))))
-  if (isOverprinted(pieces)) return items
+  if (isOverprinted(pieces, blankBetween)) return separateNumbers(items)
   const parts = joinMixed(splitAtGaps(pieces, MAX_SPACE)).sort((one, other) => firstDrawn(one) - firstDrawn(other))
   return endLine(parts.flatMap((part) => [...addSpaces(part), spaceBehind(part.at(-1)!)]))
+}
+
+/** The numbers at a short axis can overlap. */
+function separateNumbers(items: TextItem[]) {
+  const isSeparate = (item: TextItem, index: number) => {
+    const before = items[index - 1]
+    if (!before || leftOf(item) > rightOf(before) - SAME_PLACE * item.height) return false
+    return isLevel(item, before) && /\d$/.test(before.str) && /^\d/.test(item.str)
+  }
+  if (!items.some(isSeparate)) return items
+  return items.flatMap((item, index) => (isSeparate(item, index) ? [spaceBehind(items[index - 1]!), item] : [item]))
 }
 
 const firstDrawn = (part: readonly Piece[]) => Math.min(...part.map(({ order }) => order))
@@ -135,19 +169,29 @@ function joinMixed(parts: readonly Piece[][]) {
   const joined: Piece[][] = []
   for (const part of parts) {
     const last = joined.at(-1)
-    const isMixed = last && firstDrawn(part) < lastDrawn(last) && firstDrawn(last) < lastDrawn(part)
-    if (isMixed && leftOf(part[0]!) - rightOf(last.at(-1)!) < MAX_GAP * part[0]!.height) last.push(...part)
+    const isNear = last && leftOf(part[0]!) - rightOf(last.at(-1)!) < MAX_GAP * part[0]!.height
+    if (isNear && (isMixed(last, part) || isContinued(last, part))) last.push(...part)
     else joined.push([...part])
   }
   return joined
 }
+
+const isMixed = (one: readonly Piece[], other: readonly Piece[]) =>
+  firstDrawn(one) < lastDrawn(other) && firstDrawn(other) < lastDrawn(one)
+
+/** Whether two parts are one formula, such as "R² = 0.9", that is drawn from right to left. */
+const isContinued = (before: readonly Piece[], part: readonly Piece[]) =>
+  ENDS_WITH_SIGN.test(before.at(-1)!.str) ||
+  STARTS_WITH_SIGN.test(part[0]!.str) ||
+  [before, part].every((each) => each.length > 1 && firstDrawn(each) !== each[0]!.order)
 
 /** Reads a fraction after what is before it, and its upper half first. */
 function orderFormula(lines: readonly Line[]) {
   const drawn = lines.flatMap(({ items }) => items.filter((item) => !isBlank(item)))
   const isFormula = isSortable(drawn) && isBackwards(drawn)
   const rows = isFormula ? rowsOf(splitWords(drawn)).map(sortPieces) : []
-  if (!isFormula || rows.some(isOverprinted)) return lines.flatMap(orderLine)
+  // Squeezed punctuation belongs to sentences. These can have a note beside them, which is no part of a formula.
+  if (!isFormula || rows.some((row) => isOverprinted(row, () => 0))) return lines.flatMap(orderLine)
   const parts = rows.flatMap((row) => splitAtGaps(row, FRACTION_GAP))
   return joinLevel(stack(parts)).flatMap((part) => endLine(addSpaces(part)))
 }
@@ -264,18 +308,26 @@ function repeatedLength(item: TextItem, before: TextItem) {
   for (let length = Math.min(item.str.length, before.str.length); length > 0; length--) {
     const width = (item.width * length) / item.str.length
     const isAsWide = Math.abs(width - overlap) < width * MAX_DIFFERENCE
-    if (isAsWide && before.str.endsWith(item.str.slice(0, length))) return length
+    const isRepeated = isAsWide && before.str.endsWith(item.str.slice(0, length))
+    // At a short axis, the 2 of "2000" can be printed over that of "1992".
+    const isWithinNumbers = [item.str[length - 1], item.str[length], before.str.at(-length - 1)].every(isDigit)
+    if (isRepeated && !isWithinNumbers) return length
   }
   return 0
 }
 
-/** Texts on top of each other are no line, such as the hidden cells of some tables. */
-const isOverprinted = (pieces: readonly TextItem[]) =>
+/**
+ * Texts on top of each other are no line, such as the hidden cells of some tables. `roomBetween` tells how far two pieces
+ * can overlap without touching each other.
+ */
+const isOverprinted = (pieces: readonly TextItem[], roomBetween: (before: TextItem, item: TextItem) => number) =>
   pieces.some((item, index) => {
     const before = pieces[index - 1]
     if (!before || ENCLOSING.test(before.str) || ENCLOSING.test(item.str)) return false
     const overlap = Math.min(rightOf(before), rightOf(item)) - leftOf(item)
-    return overlap > (isLevel(item, before) ? MAX_OVERLAP : MAX_STACKED) * Math.min(item.height, before.height)
+    const height = Math.min(item.height, before.height)
+    if (!isLevel(item, before)) return overlap > MAX_STACKED * height
+    return overlap - roomBetween(before, item) > MAX_OVERLAP * height
   })
 
 function splitAtGaps<Item extends TextItem>(pieces: readonly Item[], maxGap: number) {
@@ -313,6 +365,7 @@ const isBehind = (item: TextItem, before: TextItem) =>
       repeatedLength(item, before) === 0 &&
       !hasRoomFor(item, before)
     : rightOf(item) > leftOf(before)
+const isDigit = (character = "") => /\d/.test(character)
 const isLevel = (one: TextItem, other: TextItem) =>
   Math.abs(bottomOf(one) - bottomOf(other)) < SAME_PLACE * other.height
 

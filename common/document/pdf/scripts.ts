@@ -1,7 +1,7 @@
 // Finds the raised and lowered characters of a PDF page by their size and place: exponents, indices, footnote marks.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
+import { blankBetween, bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
 
 /** In letter heights of the text beside the character, as all lengths here. */
@@ -17,8 +17,6 @@ const LOWERED: Range = { from: -0.4, to: -0.08 }
 const GAP: Range = { from: -0.15, to: 0.45 }
 /** An exponent or an index touches its base, and a fraction doesn't touch what is before it. */
 const MAX_TOUCHING_GAP = 0.08
-/** Chinese punctuation fills half of its width, and the text behind it may begin there. */
-const CHINESE_PUNCTUATION = /[，。、；：？！”’）》」』】]$/
 
 /** Replaces raised and lowered items by marks such as `^{−5}`, which are on the baseline of their line. */
 export function markScripts(items: readonly TextItem[]) {
@@ -74,7 +72,7 @@ function findScript(items: readonly TextItem[], index: number, before: TextItem 
 
 function gapBetween(before: TextItem, item: TextItem) {
   const gap = leftOf(item) - rightOf(before)
-  return gap < 0 && CHINESE_PUNCTUATION.test(before.str) ? Math.min(gap + before.height / 2, 0) : gap
+  return gap < 0 ? Math.min(gap + blankBetween(before, item), 0) : gap
 }
 
 function markOf(item: TextItem, base: TextItem, gap: number) {

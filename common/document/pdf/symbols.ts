@@ -2,36 +2,11 @@
 // font, so that "x ⩽ 3" becomes "x 6 3", and a minus sign is lost.
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
-import { operatorsOf } from "#common/document/pdf/operators.ts"
+import { restoreLeftOut } from "#common/document/pdf/left-out.ts"
+import { learnFonts, type SymbolFont, type SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/pdf/tex-encoding.ts"
+import { isBlank } from "#common/document/pdf/text-item.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
-
-interface SymbolFont {
-  encoding?: TexEncoding
-  /** The family of a font whose codes a PDF writes from U+F020 on, if it isn't Symbol. */
-  family?: string
-  /** Whether the font has more signs than its encoding, so that only control characters are certainly codes. */
-  isExtended?: boolean
-  /** The digits of a font that names them "one.os" or similar, by their codes. pdf.js doesn't know these names. */
-  digits?: ReadonlyMap<string, string>
-}
-
-const SYMBOL_FONTS: readonly [name: RegExp, font: SymbolFont][] = [
-  [/CMMIB?\d|MathItalic/, { encoding: "OML" }],
-  [/CMB?SY\d|MathSymbols?\d|-Symbol-\d/, { encoding: "OMS" }],
-  [/CMEX\d|MathExtension|-Extension-\d/, { encoding: "OMX" }],
-  [/MSAM\d/, { encoding: "MSA" }],
-  [/MSBM\d/, { encoding: "MSB" }],
-  [/tx[bt]?mi/, { encoding: "OML", isExtended: true }],
-  [/tx[bt]?sys?$/, { encoding: "OMS", isExtended: true }],
-  [/Wingdings-?2/, { family: "Wingdings 2" }],
-  [/Wingdings-?3/, { family: "Wingdings 3" }],
-  [/Wingdings/, { family: "Wingdings" }],
-  [/Webdings/, { family: "Webdings" }],
-  [/MT-?Extra/, { family: "MT Extra" }],
-  // Their codes have no other meaning.
-  [/Awesome|Icon/i, { family: "Icons" }]
-]
 
 /** Without the signs that PDFs write for similar ones, such as "*" for "∗". */
 // oxlint-disable-next-line no-control-regex -- The codes of Greek letters and the minus sign are among them.
@@ -43,51 +18,121 @@ const SYMBOLS = /[\uf020-\uf0ff]/g
 /** Word's italic, bold and sans serif letters in formulas, which no search for "R" finds. Others, such as 𝔼, mean something else. */
 const FORMULA_LETTERS = /[ℎ\u{1d400}-\u{1d49b}\u{1d5a0}-\u{1d7ff}]/gu
 
-/** By the names that pdf.js gives to fonts. Undefined stands for a font that isn't for formulas. */
-export type SymbolFonts = Map<string, SymbolFont | undefined>
-
 /** Some versions of Ghostscript swap the bytes of ligatures, so that "fi" becomes 昀椀. */
 const SWAPPED_LIGATURE = /[吀昀栀椀樀欀氀琀]{2,3}/g
 
 /** What can be restored outside of TeX's fonts. Most texts have none of it, and a single search is faster than five. */
-const RESTORABLE = /[\x80-\x9f\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
+// oxlint-disable-next-line no-control-regex -- They are the codes of unknown characters.
+const RESTORABLE = /[\x00-\x1f\x7f-\x9f\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
+// oxlint-disable-next-line no-control-regex -- As above.
+const CONTROL_CHARACTERS = /[\x00-\x1f\x7f-\x9f]/g
 
-/** In letter heights. */
+/** No font of signs has such text. Their codes are letters, digits and some other characters. */
+const PLAIN_TEXT = /\p{L}{3}|\p{Lo}|\d[\d.]|^[^#$,.:;\dA-Za-z¼½ðþÞ]+$/u
+
+/** In letter heights, as all lengths here. */
 const MAX_DIGIT_WIDTH = 0.7
+const DIGIT_WIDTH = { from: 0.45, to: 0.61 }
+const POINT_WIDTH = { from: 0.2, to: 0.34 }
+/** What can stand before a sign in a sentence, and the number behind it. */
+const BEFORE_SIGN = /(?:^|[^\p{L}])\p{L}{1,2}$|[()[]$/u
+const IN_SENTENCE = /^[\d.,]*\d(?:[,;)\]]| ?\p{L})/u
+const STATISTIC = /(?:^|[\s(,;])(?:[FMNdnprtz]|SD|SE)$|[Frtz] ?\([\d., ]+\)$/i
+/** The width of a sign with the spaces beside it. */
+const MIN_GAP = 0.6
+const MAX_GAP = 2.2
+/** In characters. */
+const MIN_TEXT = 1500
+/** The columns of a table are apart too. If the fonts of so many pages have no such sign, the PDF has none. */
+const MAX_SEARCHED = 3
 
 /** Adobe's codes for the pieces of large brackets, and for some signs without serifs. */
 const PIECES = "⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭"
 
 export async function restoreSymbols(
   page: PDFPageProxy,
-  items: readonly TextItem[],
+  printed: readonly TextItem[],
   styles: TextContent["styles"],
   fonts: SymbolFonts
 ) {
-  const isUnknown = items.some((item) => !fonts.has(item.fontName) && isSuspicious(item, styles[item.fontName]))
-  // Only the operators load the names of the fonts, which takes as long as the text.
-  if (isUnknown) await operatorsOf(page)
-  for (const { fontName } of isUnknown ? items : [])
-    if (!fonts.has(fontName)) fonts.set(fontName, symbolFontOf(page, fontName, items))
-  // pdf.js can join them with a word in another font.
-  const otherDigits = [...fonts.values()].find((font) => font?.digits)?.digits
+  // Only the operators tell about the fonts, and loading them takes as long as the text.
+  if (fonts.areIncomplete || hasUnknownSigns(printed, styles, fonts)) await learnFonts(page, printed, fonts)
+  const items = fonts.areIncomplete ? await restoreLeftOut(page, printed, fonts) : printed
   return items.map((item) => {
-    const font = fonts.get(item.fontName)
-    const { encoding, digits = otherDigits } = font ?? {}
-    if (!encoding && !RESTORABLE.test(item.str)) return item
-    const decoded = encoding
-      ? item.str.replace(CODES, (character) => restoreCharacter(character, encoding, font?.isExtended))
-      : item.str
-    const str = decoded
+    const font = fonts.byName.get(item.fontName)
+    const hasCodes = font?.hasSignsOnly || (font?.encoding && !font.isExtended)
+    if (!hasCodes && !RESTORABLE.test(item.str)) return item
+    const str = signsOf(item.str, font)
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
-      .replace(/[\x80-\x9f]/g, (character) => digits?.get(character) ?? character)
+      // pdf.js can join a word with one in another font.
+      .replace(CONTROL_CHARACTERS, (character) => printedInAnyFont(character, fonts) ?? character)
       .replace(FORMULA_LETTERS, (letter) => letter.normalize("NFKC"))
-      // Digits in old style and small capitals.
+      // Signs with serifs, digits in old style, and small capitals.
+      .replace(/[\uf6d9-\uf6db]/g, (character) => "©®™"[character.charCodeAt(0) - 0xf6d9]!)
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
       .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
       .replace(SWAPPED_LIGATURE, (ligature) => Buffer.from(ligature, "utf16le").swap16().toString("utf16le"))
     return str === item.str ? item : { ...item, str }
   })
+}
+
+/** Whether a font prints something for a character that isn't known yet. */
+function hasUnknownSigns(items: readonly TextItem[], styles: TextContent["styles"], fonts: SymbolFonts) {
+  const unknown = new Set<string>()
+  const plain = new Set<string>()
+  const canLackSigns = fonts.pages < MAX_SEARCHED
+  if (canLackSigns && lacksHyphens(items)) return true
+  for (const [index, item] of items.entries()) {
+    const font = fonts.byName.get(item.fontName)
+    if (font ? hasNewSign(item.str, font, fonts) : isSuspicious(item, styles[item.fontName])) return true
+    if (canLackSigns && isSignLeftOut(items, index)) return true
+    if (font || plain.has(item.fontName) || isBlank(item)) continue
+    const texts = PLAIN_TEXT.test(item.str) || hasUsualWidth(item) ? plain : unknown
+    texts.add(item.fontName)
+  }
+  return [...unknown].some((font) => !plain.has(font))
+}
+
+/** A page of text has a hyphen somewhere, unless pdf.js leaves them out. */
+const lacksHyphens = (items: readonly TextItem[]) =>
+  items.reduce((sum, { str }) => sum + str.length, 0) > MIN_TEXT && !items.some(({ str }) => /[-‐‑]/.test(str))
+
+/** The codes of signs have other widths than their digits and points. */
+function hasUsualWidth({ str, width, height }: TextItem) {
+  const { from, to } = /^\d$/.test(str) ? DIGIT_WIDTH : POINT_WIDTH
+  return /^[\d,.:;]$/.test(str) && width > from * height && width < to * height
+}
+
+/** Whether there is a gap before a number that is wider than a space, as if pdf.js had left out the sign of "p < .05". */
+function isSignLeftOut(items: readonly TextItem[], index: number) {
+  if (index < 2 || !/^[\d.]/.test(items[index]!.str)) return false
+  const [before, gap, number] = items.slice(index - 2, index + 1) as [TextItem, TextItem, TextItem]
+  if (!isBlank(gap) || !BEFORE_SIGN.test(before.str)) return false
+  if (!IN_SENTENCE.test(number.str) && !STATISTIC.test(before.str)) return false
+  const width = gap.width / number.height
+  return !before.hasEOL && !gap.hasEOL && width > MIN_GAP && width < MAX_GAP
+}
+
+function hasNewSign(text: string, font: SymbolFont, fonts: SymbolFonts) {
+  const isNew = (character: string) => character !== " " && !font.printed.has(character)
+  if (font.hasSignsOnly && Array.from(text).some(isNew)) return true
+  if (text.search(CONTROL_CHARACTERS) < 0) return false
+  const codes = signsOf(text, font).match(CONTROL_CHARACTERS) ?? []
+  return codes.some((character) => printedInAnyFont(character, fonts) === undefined)
+}
+
+function printedInAnyFont(character: string, { byName }: SymbolFonts) {
+  for (const { printed } of byName.values()) if (printed.has(character)) return printed.get(character)
+  return undefined
+}
+
+function signsOf(text: string, font: SymbolFont | undefined) {
+  const { encoding, isExtended, printed } = font ?? {}
+  // A font with further signs has only control characters for codes.
+  if (encoding && isExtended)
+    return text.replace(CONTROL_CHARACTERS, (character) => texCharacter(character.charCodeAt(0), encoding))
+  if (encoding) return text.replace(CODES, (character) => restoreCharacter(character, encoding))
+  return printed?.size ? text.replace(/./gsu, (character) => printed.get(character) ?? character) : text
 }
 
 /** Whether an item can be in a font for formulas and contain codes. */
@@ -99,28 +144,5 @@ function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undef
   return isSymbolFont || isMisfit || /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/.test(str)
 }
 
-function restoreCharacter(character: string, encoding: TexEncoding, isExtended = false) {
-  const isCode = isExtended ? character < " " : !hasCharacter(character, encoding)
-  return isCode ? texCharacter(character.charCodeAt(0), encoding) : character
-}
-
-function symbolFontOf(page: PDFPageProxy, font: string, items: readonly TextItem[]): SymbolFont | undefined {
-  const { name = "", isType3Font = false, differences } = page.commonObjs.has(font) ? page.commonObjs.get(font) : {}
-  // TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other.
-  if (isType3Font && !items.some(({ fontName, str }) => fontName === font && /[a-z]/i.test(str)))
-    return { encoding: "TS1" }
-  const known = SYMBOL_FONTS.find(([pattern]) => pattern.test(name))?.[1]
-  const digits = known ? undefined : digitsOf(differences)
-  return digits?.size ? { digits } : known
-}
-
-const DIGIT_NAMES = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"]
-
-function digitsOf(names: ReadonlyMap<number, string> = new Map()) {
-  const digits = new Map<string, string>()
-  for (const [code, name] of names) {
-    const digit = name.includes(".") ? DIGIT_NAMES.indexOf(name.split(".")[0]!) : -1
-    if (digit >= 0) digits.set(String.fromCharCode(code), String(digit))
-  }
-  return digits
-}
+const restoreCharacter = (character: string, encoding: TexEncoding) =>
+  hasCharacter(character, encoding) ? character : texCharacter(character.charCodeAt(0), encoding)

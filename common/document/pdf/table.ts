@@ -4,13 +4,18 @@ export interface Cell {
   text: string
   left: number
   right: number
+  /** The baseline. */
+  bottom: number
 }
 
 export interface Line {
   /** The parts between gaps that are wider than the letters are tall. */
   cells: Cell[]
   left: number
+  /** The baseline. If cells have several lines, that of the last one. */
   bottom: number
+  /** The baseline of the first line, if cells have several. */
+  top?: number
   /** The height of the tallest letters. */
   height: number
   /** Whether something was filled into a form here. */
@@ -19,8 +24,12 @@ export interface Line {
 
 type Column = Pick<Cell, "left" | "right">
 
-/** The distance between two rows, in letter heights. */
+/** The distance between two rows, in letter heights, and between those of a table whose rows are equally far apart. */
 const MAX_STEP = 2.2
+const MAX_EVEN_STEP = 4
+const MAX_DIFFERENCE = 0.15
+/** A drawing can have thousands of labels. */
+const MAX_ROWS = 50
 /** How far the letters of one row are from a common baseline, in letter heights. Fonts differ in this. */
 const MAX_SHIFT = 0.35
 /** The most lines of a cell behind which the rest of its row is looked for. */
@@ -72,7 +81,7 @@ export function alignTables(lines: readonly Line[]) {
 /** Lists and program listings have a single gap in most lines, behind the number. */
 function isTable(lines: readonly Line[]) {
   const rows = lines.filter(({ cells }) => cells.length > 1)
-  const full = rows.filter(isFull)
+  const full = rows.filter((row) => isFull(row) || row.top !== undefined)
   return rows.length > 1 && full.length * 2 >= rows.length && (full.length > 1 || rows.length === lines.length)
 }
 
@@ -82,8 +91,11 @@ function endOfTable(lines: readonly Line[], start: number) {
   let fullest = lines[start]!
   for (let index = end; index < lines.length; index++) {
     const line = lines[index]!
-    const step = lines[index - 1]!.bottom - line.bottom
-    if (step <= 0 || step > line.height * MAX_STEP) break
+    const step = stepTo(line, lines[index - 1])
+    const canBeFar = isFull(fullest) && isEven(lines, index, start)
+    const isNear =
+      step < line.height * MAX_STEP || (canBeFar && fits(line, lines.slice(Math.max(start, index - MAX_ROWS), index)))
+    if (step <= 0 || !isNear) break
     if (line.cells.length > 1) end = index + 1
     else if (index > end && fullest.cells.filter((cell) => overlaps(cell, line.cells[0]!)).length > 1) break
     if (line.cells.length > fullest.cells.length) fullest = line
@@ -91,8 +103,42 @@ function endOfTable(lines: readonly Line[], start: number) {
   return end
 }
 
+/** Whether another row nearby is as far from the one before, or has as much room between the letters. */
+function isEven(lines: readonly Line[], index: number, start: number) {
+  const { height } = lines[index]!
+  const isAsFar = (other: number) =>
+    [stepTo, stepBetweenMiddles].some((stepOf) => {
+      const steps = [index, other].map((at) => stepOf(lines[at]!, lines[at - 1]!))
+      return Math.abs(steps[0]! - steps[1]!) < MAX_DIFFERENCE * height
+    })
+  // In between are the further lines of a row.
+  const nearby = [1, 2, 3].flatMap((distance) => [index - distance, index + distance])
+  return (
+    stepTo(lines[index]!, lines[index - 1]) < MAX_EVEN_STEP * height &&
+    nearby.some((other) => other > start && other < lines.length && isAsFar(other))
+  )
+}
+
+const middleOf = ({ top, bottom }: Line) => ((top ?? bottom) + bottom) / 2
+const stepBetweenMiddles = (line: Line, previous: Line) => middleOf(previous) - middleOf(line)
+
+/**
+ * Whether each cell is in a column of its own, or is the first one behind a heading without it. The cells of another table
+ * mostly overlap two columns.
+ */
+function fits({ cells }: Line, rows: readonly Line[]) {
+  const columns = columnsOf(rows)
+  const [first] = cells
+  const others = first!.right < columns[0]!.left ? cells.slice(1) : cells
+  const places = others.map((cell) => columns.filter((column) => overlaps(column, cell)))
+  return places.every((found) => found.length === 1) && new Set(places.flat()).size === places.length
+}
+
+/** How far a line is below the one before. */
+export const stepTo = ({ top, bottom }: Line, previous: Line | undefined) => (previous?.bottom ?? 0) - (top ?? bottom)
+
 function alignRows(table: readonly Line[], rows: Map<Line, string>) {
-  const columns = columnsOf(table)
+  const columns = joinFirst(columnsOf(table), table)
   for (const line of table) {
     const places = line.cells.map((cell) => columns.findIndex((column) => overlaps(column, cell)))
     // A line of a list or a paragraph beside the table has gaps too.
@@ -104,6 +150,17 @@ function alignRows(table: readonly Line[], rows: Map<Line, string>) {
   }
 }
 
+/** The heading of the first column can stand behind the end of short labels. Only longer ones show that it is theirs. */
+function joinFirst(columns: Column[], table: readonly Line[]) {
+  const [first, second, ...others] = columns
+  if (!first || !second) return columns
+  const isInBoth = ({ cells: [cell] }: Line) => overlaps(first, cell!) && overlaps(second, cell!)
+  const hasBoth = ({ cells: [cell, ...next] }: Line) =>
+    overlaps(first, cell!) && !overlaps(second, cell!) && next.some((other) => overlaps(second, other))
+  if (!table.some((line) => line.cells.length > 1 && isInBoth(line)) || table.some(hasBoth)) return columns
+  return [{ left: first.left, right: second.right }, ...others]
+}
+
 /** Begins with the rows that have the most cells. A heading above several columns doesn't join them. */
 function columnsOf(table: readonly Line[]) {
   const columns: Column[] = []
@@ -112,9 +169,12 @@ function columnsOf(table: readonly Line[]) {
       const [column, another] = columns.filter((each) => overlaps(each, { left, right }))
       if (!column) columns.push({ left, right })
       else if (!another)
-        Object.assign(column, { left: Math.min(column.left, left), right: Math.max(column.right, right) })
+        Object.assign(column, {
+          left: Math.min(column.left, left),
+          right: Math.max(column.right, right)
+        })
     }
   return columns.sort((one, other) => one.left - other.left)
 }
 
-const overlaps = (one: Column, other: Column) => one.left <= other.right && other.left <= one.right
+export const overlaps = (one: Column, other: Column) => one.left <= other.right && other.left <= one.right

@@ -8,6 +8,14 @@ export const rightOf = ({ transform, width }: TextItem): number => transform[4] 
 /** The baseline. */
 export const bottomOf = ({ transform }: TextItem): number => transform[5]
 
+/** Chinese punctuation fills half of its width. Where it is squeezed, the text beside it begins in the other half. */
+const BLANK_AT_END = /[，。、；：？！．”’）》」』】〉〕］｝]\s*$/
+const BLANK_AT_START = /^\s*[“‘（《「『【〈〔［｛]/
+
+/** How far two pieces of a line can overlap without touching each other. */
+export const blankBetween = (before: TextItem, item: TextItem) =>
+  (BLANK_AT_END.test(before.str) ? before.height / 2 : 0) + (BLANK_AT_START.test(item.str) ? item.height / 2 : 0)
+
 export const spaceBehind = (item: TextItem): TextItem => ({
   ...item,
   str: " ",

@@ -4,6 +4,7 @@
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { guessLigature } from "#common/document/pdf/ligature.ts"
+import { fontOf } from "#common/document/pdf/operators.ts"
 
 const UNMAPPED = "\0"
 
@@ -79,7 +80,6 @@ function guessCharacter(page: PDFPageProxy, unknown: Letter, letters: readonly L
   return guessLigature(`${texts.join("")} `, widthOf(unknown), widths) ?? "\ufffd"
 }
 
-const fontOf = (page: PDFPageProxy, font: string) => (page.commonObjs.has(font) ? page.commonObjs.get(font) : {})
 /** Each part of a font that is in the file has six letters of its own before the name. */
 const familyOf = (page: PDFPageProxy, font: string) => (fontOf(page, font).name ?? font).replace(/^[A-Z]{6}\+/, "")
 const isBeside = (before: Letter | undefined, letter: Letter) =>

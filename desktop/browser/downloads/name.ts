@@ -18,7 +18,8 @@ export function safeDownloadName(name: string) {
   const { stem, extension } = splitName(safe)
   const shortened = shortenName(stem, MAX_STEM_BYTES) + extension || "document"
   // Some programs read files with special names by themselves, such as the agent's instructions.
-  return isUsedAutomatically(shortened) ? `_${shortened}` : shortened
+  const names = [shortened, `_${shortened}`]
+  return names.find((one) => !isUsedAutomatically(one)) ?? `${shortened}.txt`
 }
 
 export function splitName(name: string) {

@@ -17,6 +17,7 @@ test.for([
   ["...", "document"],
   ["../../.bashrc", "_.._.._.bashrc"],
   ["AGENTS.md", "_AGENTS.md"],
+  ["中国知网.url", "中国知网.url.txt"],
   ["论文\u202efdp.exe", "论文fdp.exe"],
   [`论文.pdf${" \u3000".repeat(60)}.exe`, "论文.pdf .exe"],
   [`${"碳".repeat(100)}.pdf`, `${"碳".repeat(66)}.pdf`],

@@ -57,5 +57,18 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
       -- Projects that are still being imported. They are hidden.
       CREATE TABLE latex_import (project_id TEXT PRIMARY KEY REFERENCES latex_project ON DELETE CASCADE) STRICT;
     `
+  },
+  {
+    name: "latex-encodings",
+    isCompatible: true,
+    sql: `
+      -- The encodings in which files have come. A file of pure ASCII has none, and neither has one of an earlier version.
+      CREATE TABLE latex_encoding (
+        file_id TEXT PRIMARY KEY REFERENCES latex_file ON DELETE CASCADE,
+        encoding TEXT NOT NULL,
+        -- Whether the document has declared it.
+        is_as_declared INTEGER NOT NULL
+      ) STRICT;
+    `
   }
 ]

@@ -7,10 +7,17 @@ import { join, posix } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import { pdfFaultsIn } from "#common/latex/log.ts"
-import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
+import type { LatexLogError, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
+import {
+  lackingCharacters,
+  withoutLackingCharacters,
+  type WrittenText
+} from "#desktop/local/latex/encoding/encodings.ts"
+import { encodeSource } from "#desktop/local/latex/encoding/source-text.ts"
 import type { Files } from "#desktop/local/latex/files/files.ts"
+import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 import { compile } from "#desktop/local/tex/build/compile.ts"
@@ -67,8 +74,12 @@ export function openCompiler(
     jobs.begin(id)
     const installation = await requireInstallation(engine, signal)
     const folders = { buildFolder: join(buildFolders, projectID), jobFolder: join(jobFolders, id) }
-    const sources = sourcesOf(latex.files, projectID)
-    return compile({ engine, mainFile, sources, installation, ...folders, limits: { ...LIMITS, ...limits }, signal })
+    const texts = latex.encodings.listForTeX({ id: projectID, engine, mainFile })
+    const sources = sourcesOf(latex.files, projectID, texts)
+    const faults = texts.flatMap((text) => encodingFaults(latex.files, text))
+    const { encoding = "utf-8" } = texts.find(({ file }) => file.path === mainFile) ?? {}
+    const limited = { limits: { ...LIMITS, ...limits }, signal }
+    return compile({ engine, mainFile, encoding, sources, faults, installation, ...folders, ...limited })
   }
 
   async function requireInstallation(engine: LatexEngine, signal: AbortSignal) {
@@ -183,11 +194,26 @@ function endingAfter({ reason }: AbortSignal, ending: Ending): Ending {
 }
 
 /** Reads all texts at once, because the user goes on typing. Assets never change, so they are read on demand. */
-function sourcesOf(files: Files, projectID: string) {
+function sourcesOf(files: Files, projectID: string, texts: readonly WrittenText[]) {
+  const encodings = new Map(texts.map(({ file, encoding }) => [file.id, encoding]))
   return files.list(projectID).map((file): Source => {
-    const source = { path: file.path, revision: `${file.id} ${file.version}`, size: file.size }
+    const encoding = encodings.get(file.id)
+    const source = { path: file.path, revision: `${file.id} ${file.version} ${encoding}`, size: file.size }
     if (file.kind === "directory") return source
-    const text = file.kind === "text" ? files.bytes(file) : undefined
-    return { ...source, read: () => text ?? files.bytes(file) }
+    if (!encoding) return { ...source, read: () => files.bytes(file) }
+    const content = files.bytes(file)
+    const text = () => decodeText(content)
+    if (encoding === "utf-8") return { ...source, text, read: () => content }
+    return { ...source, text, read: () => encodeSource(withoutLackingCharacters(text(), encoding), encoding) }
   })
 }
+
+/** The characters that TeX can't read, because the encoding of their file lacks them. */
+const encodingFaults = (files: Files, { file, encoding }: WrittenText): LatexLogError[] =>
+  encoding === "utf-8"
+    ? []
+    : lackingCharacters(files.read(file), encoding).map(({ line, character }) => ({
+        file: file.path,
+        line,
+        message: FAILURES.lackingCharacter(character, encoding)
+      }))

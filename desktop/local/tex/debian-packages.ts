@@ -6,7 +6,7 @@ import { messageText } from "#common/native/message-text.ts"
 /** The packages and classes that documents load most. All others would be a list of thousands. */
 const CONTENTS = {
   "cm-super-minimal": "type1ec",
-  "latex-cjk-common": "CJK CJKfntef CJKutf8",
+  "latex-cjk-common": "CJK CJKfntef CJKnumb CJKutf8",
   lmodern: "lmodern",
   "tex-gyre": "tgheros tgpagella tgtermes",
   "texlive-bibtex-extra": "apacite biblatex bibunits gbt7714 multibib",
@@ -71,6 +71,27 @@ const CONTENTS = {
     statistik stmaryrd tensor yhmath`,
   tipa: "tipa"
 }
+/** Languages by the names that babel has for them, and the font encodings of their scripts. */
+const LANGUAGES = {
+  "texlive-lang-arabic": "arabic farsi",
+  "texlive-lang-cyrillic": `
+    belarusian bulgarian mongolian russian serbian serbianc ukrainian ot2enc t2aenc t2benc t2cenc x2enc`,
+  "texlive-lang-czechslovak": "czech slovak",
+  "texlive-lang-european": `
+    afrikaans albanian bosnian breton croatian danish dutch estonian finnish friulan hungarian icelandic irish
+    kurmanji latin latvian lithuanian macedonian magyar norsk nynorsk occitan piedmontese romanian romansh samin
+    scottish slovene swedish turkish turkmen welsh`,
+  "texlive-lang-french": "acadian basque canadien francais french frenchb",
+  "texlive-lang-german": "austrian german germanb naustrian ngerman ngermanb nswissgerman swissgerman",
+  "texlive-lang-greek": "greek ibycus polutonikogreek lgrenc",
+  "texlive-lang-italian": "italian",
+  "texlive-lang-other": `
+    azerbaijani bahasa bahasai bahasam esperanto ethiop georgian hebrew hindi indon indonesian interlingua
+    lowersorbian lsorbian malay melayu thai uppersorbian usorbian vietnamese t4enc t5enc`,
+  "texlive-lang-polish": "polish",
+  "texlive-lang-portuguese": "brazil brazilian portuges portuguese",
+  "texlive-lang-spanish": "catalan galician spanish"
+}
 /** Fonts that templates of Chinese universities choose. The packages above don't bring them. */
 const FONTS = {
   "fonts-texgyre-math": /^(texgyre\w+-math|TeX Gyre \w+ Math)/i,
@@ -79,18 +100,24 @@ const FONTS = {
   "texlive-fonts-extra": /^(xits|libertinus|stix)/i
 }
 const MISSING_FILE = /^LaTeX Error: File `([^']+)\.(?:sty|cls)' not found/
+const MISSING_LANGUAGE = /(?:language definition file (\w+)\.ldf was|Encoding file `(\w+)\.def') not found/
 const MISSING_FONT = /^Package fontspec Error: The font "([^"]+)" cannot be found/
 
 /** Adds to an error of LaTeX what to install on Debian, and on systems made from it. */
 export function adviseDebianPackage(message: string, isDebian = existsSync("/etc/debian_version")) {
-  const name = isDebian && (packageWithFile(message) ?? packageWithFont(message))
+  const name = isDebian && (packageWithFile(message) ?? packageWithLanguage(message) ?? packageWithFont(message))
   return name ? messageText("local.debianPackage", { error: message.replace(/\.$/, ""), name }) : message
 }
 
-function packageWithFile(message: string) {
-  const file = MISSING_FILE.exec(message)?.[1]
-  return file && Object.entries(CONTENTS).find(([, names]) => names.split(/\s+/).includes(file))?.[0]
+const packageWithFile = (message: string) => packageNaming(MISSING_FILE.exec(message)?.[1], CONTENTS)
+
+function packageWithLanguage(message: string) {
+  const [, language, fontEncoding] = MISSING_LANGUAGE.exec(message) ?? []
+  return packageNaming(language ?? fontEncoding, LANGUAGES)
 }
+
+const packageNaming = (name: string | undefined, packages: Record<string, string>) =>
+  name && Object.entries(packages).find(([, names]) => names.split(/\s+/).includes(name))?.[0]
 
 function packageWithFont(message: string) {
   const font = MISSING_FONT.exec(message)?.[1]

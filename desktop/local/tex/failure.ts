@@ -55,6 +55,8 @@ export const FAILURES = {
   noConverter: messageText("local.noConverter"),
   postScript: (path: string) => messageText("local.postScript", { path }),
   pictureName: (path: string) => messageText("local.pictureName", { path }),
+  lackingCharacter: (character: string, encoding: string) =>
+    messageText("local.lackingCharacter", { character, encoding: encoding.toUpperCase() }),
   perlCode: (text: string) => messageText("local.perlCode", { text }),
   outside: (reason: string, paths: string) => messageText("local.outside", { reason, paths }),
   stoppedByClass: (text: string) => messageText("local.stoppedByClass", { text }),

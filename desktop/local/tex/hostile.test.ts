@@ -91,6 +91,16 @@ const ATTACKS: Attack[] = [
     told: /nosafer a\.eps\)\.\.\.disabled/
   },
   { name: "read a pipe", body: '\\makeatletter\\@@input "|touch ran" ', told: /can't find file/ },
+  {
+    name: "ask the command that it may run for anything else",
+    body: '\\everyeof{\\noexpand}\\edef\\x{\\csname @@input\\endcsname"|kpsewhich -var-value=HOME" }\\typeout{home: (\\x)}x',
+    told: /home: \(\s*\)/
+  },
+  {
+    name: "replace the command that it may run",
+    body: `${writing("../../home/commands/kpsewhich", "touch ran")}\\immediate\\write18{kpsewhich}`,
+    told: /can't write on file/
+  },
   { name: "hide a command in its name", engine: "xelatex", body: "x", mainFile: "`touch ran`.tex", told: /请重命名/ },
   {
     name: "hide a command in an index's name",
@@ -181,6 +191,17 @@ for (const [name, loop, limits, told] of [
     const project = await texProject(await openLocal(undefined, { limits }), files)
     expect(await project.compile()).toMatchObject({ status: "failed", error_message: expect.stringContaining(told) })
   })
+
+for (const isSandboxed of [true, false])
+  texTest(
+    `${isSandboxed ? "with" : "without"} a sandbox, a document may ask for the length of TeX's lines`,
+    async () => {
+      const environment = { ...process.env, ...(!isSandboxed && { PATH: pathWithoutSandbox() }) }
+      const main = article("x", "\\usepackage{hardwrap}\\typeout{at most \\the\\csname hw@maxprintline\\endcsname}")
+      const project = await texProject(await openLocal(undefined, { environment }), { "main.tex": main })
+      expect(await project.compile()).toMatchObject({ errors: [], log_text: expect.stringContaining("at most 10000") })
+    }
+  )
 
 texTest(
   "packages of the user and of the project are found, the system is recognized, and a missing sandbox is announced",

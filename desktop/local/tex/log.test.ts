@@ -1,5 +1,7 @@
+import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 import { readLog, texErrors } from "#desktop/local/tex/log.ts"
 import { projectPath } from "#desktop/local/tex/paths.ts"
 import { scratchFolder } from "#test/scratch.ts"
@@ -34,6 +36,14 @@ test("reads the beginning and the end of a log that is too long", async () => {
   const folder = scratchFolder({ "main.log": `开头${"x".repeat(5_000_000)}结尾` })
   const log = await readLog(join(folder, "main.log"))
   expect([log.slice(0, 2), log.slice(-2), log.length < 2_200_000]).toEqual(["开头", "结尾", true])
+})
+
+test("reads the quotes of a document in GBK beside the names of files", async () => {
+  const [location, message] = ["./章节/一.tex:3: ", "LaTeX Error: Environment 定理 undefined."]
+  const bytes = Buffer.concat([Buffer.from(`(${location}\n! `), encodeGb18030(message)])
+  const path = join(scratchFolder(), "main.log")
+  writeFileSync(path, bytes)
+  expect(await readLog(path, "gb18030")).toBe(`(${location}\n! ${message}`)
 })
 
 test.each([

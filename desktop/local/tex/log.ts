@@ -1,5 +1,6 @@
 // Parses the errors in the logs of TeX and BibTeX. File names are returned as they appear in the log.
 
+import { isUtf8 } from "node:buffer"
 import { open } from "node:fs/promises"
 import { adviseDebianPackage } from "#desktop/local/tex/debian-packages.ts"
 
@@ -20,13 +21,21 @@ const CONTINUED = /^\([\w-]+\)(?: +(.*))?$/
 const STOP = "Emergency stop."
 
 /** Reads a log, or the beginning and the end of a long one: a document in an endless loop can write gigabytes. */
-export async function readLog(path: string) {
+export async function readLog(path: string, encoding = "utf-8") {
   await using file = await open(path)
   const { size } = await file.stat()
-  if (size <= 2 * KEPT_BYTES_AT_EACH_END) return await file.readFile("utf8")
+  if (size <= 2 * KEPT_BYTES_AT_EACH_END) return decodeLog(await file.readFile(), encoding)
   const partAt = async (position: number) =>
-    (await file.read({ buffer: Buffer.alloc(KEPT_BYTES_AT_EACH_END), position })).buffer.toString()
+    decodeLog((await file.read({ buffer: Buffer.alloc(KEPT_BYTES_AT_EACH_END), position })).buffer, encoding)
   return `${await partAt(0)}\n\n[日志过长，中间部分已省略]\n\n${await partAt(size - KEPT_BYTES_AT_EACH_END)}`
+}
+
+/** Names of files are in UTF-8, also where the document is in another encoding. */
+function decodeLog(bytes: Buffer, encoding: string) {
+  if (encoding === "utf-8" || isUtf8(bytes)) return bytes.toString()
+  const lines = bytes.toString("latin1").split("\n")
+  const decode = (line: Buffer) => (isUtf8(line) ? line.toString() : new TextDecoder(encoding).decode(line))
+  return lines.map((line) => decode(Buffer.from(line, "latin1"))).join("\n")
 }
 
 export function texErrors(log: string) {

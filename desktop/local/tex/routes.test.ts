@@ -113,10 +113,12 @@ texTest("reports each error at its line, and keeps the last PDF however many com
     if (expected instanceof RegExp) expect(job.error_message).toMatch(expected)
     expect((await project.call("POST", `/compile/${job.id}/synctex`, { page: 1, x: 0, y: 0 })).status).toBe(409)
   }
-  // XeTeX writes the pages before the error.
+  // XeTeX writes the pages before the error, or without a picture only the first bytes.
   await project.call("PATCH", "", { engine: "xelatex" })
-  await project.write("main.tex", article("Page\\newpage \\textbf{open"))
-  expect((await project.compile()).status).toBe("failed")
+  for (const body of ["Page\\newpage \\textbf{open", "\\includegraphics{图.png}"]) {
+    await project.write("main.tex", article(body, "\n\\usepackage{graphicx}"))
+    expect((await project.compile()).status).toBe("failed")
+  }
 
   await project.call("DELETE", "/files/main.tex")
   expect((await project.compile()).error_message).toContain("主文件 main.tex 不存在")

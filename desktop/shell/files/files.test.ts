@@ -43,7 +43,8 @@ test.each([
   ["a", "rm -rf x", 0o755, true],
   ["README", "", 0o644, false],
   ["a.pdf.EXE", "", 0o644, true],
-  ["a.desktop", "", 0o644, true]
+  ["a.desktop", "", 0o644, true],
+  ["图.pyzw", "", 0o644, true]
 ])("%s holding %j with mode %i is a program: %s, also behind a link", async (name, text, mode, expected) => {
   const folder = scratchFolder({ [name]: text }, mode)
   symlinkSync(join(folder, name), join(folder, "link.txt"))

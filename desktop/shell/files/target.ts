@@ -6,10 +6,11 @@ import { fileURLToPath } from "node:url"
 
 /** Extensions of files that a system runs, installs or follows when it opens them. */
 const PROGRAM_EXTENSIONS = new Set(
-  `app appimage application appref-ms appx bash bat cmd com command cpl chm csh deb desktop diagcab dmg exe fileloc
-  flatpakref gadget hta inetloc inf jar jnlp js jse ksh library-ms lnk mpkg msc msi msix msp pif pkg pl prefpane ps1 py
-  pyc pyw pyz rb reg rpm run scf scpt scr search-ms settingcontent-ms sh terminal tool url vb vbe vbs webloc workflow
-  ws wsf wsh xll zsh`.split(/\s+/)
+  `app appimage appinstaller application appref-ms appx appxbundle bash bat cmd com command cpl chm csh deb desktop
+  deskthemepack diagcab dmg exe fileloc flatpakref gadget hlp hta img inetloc inf iso jar jnlp js jse ksh library-ms lnk
+  mpkg msc msi msix msixbundle msp mst msu pif pkg pl prefpane ps1 psc1 py pyc pyo pyw pyz pyzw rb rdp reg rpm run scf
+  scpt scr search-ms searchconnector-ms settingcontent-ms sh terminal theme themepack tool url vb vbe vbs vhd vhdx
+  webloc website workflow ws wsc wsf wsh xbap xll zsh`.split(/\s+/)
 )
 /** The first bytes of a script, an ELF and a Mach-O file, in hexadecimal. */
 const PROGRAM_START = /^(2321|7f454c46|c[ef]faedfe|cafebabe)/

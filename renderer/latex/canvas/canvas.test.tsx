@@ -345,7 +345,10 @@ test("errors are listed above the PDF, in the text, and for the assistant, also 
   await openCanvas(service)
   await button("查看编译问题").click()
   const list = page.getByRole("region", { name: "这份 PDF 的编译错误" })
-  await expect.element(list).toHaveTextContent("2 处错误1/2让助手修复main.tex 第 1 行Undefined control sequence \\foo")
+  await expect.element(list).toHaveTextContent("2 处错误1/2让助手修复main.tex 第 1 行命令未定义 \\foo")
+  await button("命令未定义 \\foo").click()
+  await expect.element(page.getByText("检查拼写；命令后紧跟文字时，中间加一个空格。")).toBeVisible()
+  await expect.element(page.getByText("Undefined control sequence \\foo")).toBeVisible()
   await expect.poll(() => document.querySelector("[data-compile-error-line]")?.textContent).toBe("正文")
   await button("让助手修复").click()
   const reported = [errors[0], { message: "这份文档需要 biber" }]
@@ -355,8 +358,9 @@ test("errors are listed above the PDF, in the text, and for the assistant, also 
   await button("编译").first().click()
   await expect.element(button("停止编译")).toBeVisible()
   await button("下一个错误").click()
+  await expect.element(button("这份文档需要 biber")).toBeVisible()
+  await button("查看完整日志").click()
   await expect.element(page.getByText("the log")).toBeVisible()
-  await expect.element(page.getByText("这份文档需要 biber")).toBeVisible()
 })
 
 test("errors and notices leave a low pane to the PDF, and the notices open on a click", async () => {
@@ -428,6 +432,18 @@ test("the LaTeX engine can be changed, and an error appears if that fails", asyn
   await expect.element(engine("pdfLaTeX")).toBeChecked()
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
   expect(await service.request("GET", "")).toMatchObject({ value: { engine: "pdflatex" } })
+})
+
+test("a character that the document's encoding lacks is marked until the document declares another one", async () => {
+  const document = (encoding: string) => `\\usepackage[${encoding}]{inputenc}é正`
+  const service = await startLatexProject({ "main.tex": document("latin1") })
+  await service.request("PATCH", "", { engine: "pdflatex" })
+  await openCanvas(service, document("latin1"))
+  const marked = () => Array.from(window.document.querySelectorAll(".qv-tex-error"), ({ textContent }) => textContent)
+  await expect.poll(marked).toEqual(["正"])
+  await expect.element(page.getByTitle("“正”不在这个文件的编码 ISO-8859-1 中", { exact: false })).toBeVisible()
+  await field("main.tex").fill(document("utf8"))
+  await expect.poll(marked).toEqual([])
 })
 
 test("a viewer can read the project, but has no commands that change it", async () => {

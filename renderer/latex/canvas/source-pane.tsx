@@ -29,11 +29,18 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
     return latexCompileLocations(job.errors, state.files).filter(({ file }) => file === state.path)
   })
 
+  /** Only texts in old encodings have one. */
+  const encoding = () => {
+    const file = state.files.find(({ path }) => path === state.path)
+    return /; charset=(.+)$/.exec(file?.mimeType ?? "")?.[1]
+  }
+
   const OpenText = () => (
     <LatexEditor
       path={state.path}
       fileKey={canvas.fileKey()}
       label={state.path || t("quorvel.latex.source")}
+      encoding={encoding()}
       value={state.content}
       shared={controller.sharedText()}
       disabled={!canvas.canEdit()}
@@ -101,7 +108,6 @@ function AssetView(props: AssetProps) {
 
   return (
     <figure data-slot="asset">
-      {/* Old Chinese manuscripts are often in GBK, and their macros may depend on it, so they are never converted. */}
       <figcaption>
         {t(isTextName(props.path) ? "quorvel.latex.otherEncoding" : "quorvel.latex.assetReadonly")}
       </figcaption>

@@ -290,6 +290,20 @@ describe("typing", () => {
     expect(service.latex.compile).toHaveBeenCalledTimes(2)
   })
 
+  test("ends a compile that takes much longer than the last one, and starts the next", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    await service.end("success")
+    await tab.compile()
+    await pass(60_000)
+    expect(service.latex.cancelCompile).not.toHaveBeenCalled()
+    tab.scheduleCompile()
+    await pass(2600)
+    expect(service.latex.cancelCompile).toHaveBeenCalledWith("P", "j2")
+    expect(tab.job().id).toBe("j3")
+  })
+
   test("starts no compile before a change to the project that waited for the last one has ended", async () => {
     const service = createService()
     const changed = Promise.withResolvers<void>()

@@ -9,6 +9,8 @@ import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 
 const DEBOUNCE_MS = 2500
+/** A compile may take longer than usual on a busy computer. */
+const MIN_ENDLESS_MS = 20_000
 const NO_JOB = emptyLatexCompileJob()
 
 export interface CompileProps {
@@ -145,6 +147,23 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   createEffect(on(() => state.path, cancelScheduledCompile))
   createEffect(() => preference.autoCompile() || cancelScheduledCompile())
   createEffect(() => (job().id === STARTING || job().cancelling) && cancelWaitingCompiles())
+  /** When the running compile began, and how long the last one with a PDF took, if there was one. */
+  let began = 0
+  let usualMs: number | undefined
+  createEffect(
+    on([() => job().id, () => job().status], ([id, status]) => {
+      if (id === STARTING) began = Date.now()
+      else if (!id && status === "success" && job().revision > 0) usualMs = Date.now() - began
+    })
+  )
+  // A half-typed macro can make TeX run forever. Once the user has gone on writing, such a compile is given up.
+  createEffect(() => {
+    const isObsolete = isDue() && isRunning() && props.backend === LOCAL_BACKEND
+    if (!isObsolete || usualMs === undefined) return
+    const endlessAt = began + Math.max(usualMs * 3, MIN_ENDLESS_MS)
+    const timer = setTimeout(() => void cancel().then(() => setRequested(true)), endlessAt - Date.now())
+    onCleanup(() => clearTimeout(timer))
+  })
   createEffect(() => {
     if ((isDue() || isRequested()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })

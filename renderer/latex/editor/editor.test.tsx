@@ -77,6 +77,21 @@ describe("the shared text", () => {
     expect(editor.text()).toBe(peer.toString())
   })
 
+  test("changes in the line of an IME composition only after its end", async () => {
+    const { shared, peer } = share("题\n甲乙丙丁")
+    const editor = await openEditor(shared.toString(), { shared })
+    editor.select(4)
+    await inputMethod.compose("fang")
+    peer.insert(3, "新")
+    peer.insert(0, "大")
+    peer.delete(peer.length - 1, 1)
+    await inputMethod.compose("fangfa")
+    expect([editor.text(), peer.toString()]).toEqual(["题\n甲乙fangfa丙丁", "大题\n甲新乙fangfa丙"])
+    await inputMethod.commit("方法")
+    await expect.poll(editor.text).toBe("大题\n甲新乙方法丙")
+    expect(peer.toString()).toBe("大题\n甲新乙方法丙")
+  })
+
   test("is shared by two tabs, of which only the one with the change reports an input", async () => {
     const { shared, peer } = share("甲乙丙丁")
     const first = await openEditor("甲乙丙丁", { shared })
@@ -494,6 +509,17 @@ test("text hidden by an accidental percent sign is marked, a comment is not", as
   expect(editor.all(".qv-tex-error")[1]?.title).toContain("写成 \\%")
   editor.view().dispatch({ changes: { from: editor.text().indexOf("%，互"), insert: "\\" } })
   expect(marked()).toEqual(["%。", "%。"])
+})
+
+test.for([
+  ["iso-8859-1", "α–中😀"],
+  ["gb18030", "😀"],
+  [undefined, ""]
+] as const)("the characters that LaTeX can't read in %s are marked, except for those in a comment", async (row) => {
+  const [encoding, lacking] = row
+  const editor = await openEditor("Café \\% α–中 😀% 中\n", { encoding })
+  const marked = () => editor.all(".qv-tex-error").map(({ textContent }) => textContent)
+  expect(marked()).toEqual([...lacking])
 })
 
 test("the cursor's line stays visible when the editor becomes lower, unless the user has scrolled away from it", async () => {

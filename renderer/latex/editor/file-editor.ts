@@ -7,6 +7,7 @@ import type { Text as SharedText } from "yjs"
 import { editingBasics } from "#renderer/latex/editor/basics.ts"
 import { type ClosedEditor, storeHistory } from "#renderer/latex/editor/closed-editor.ts"
 import { controlOwner } from "#renderer/latex/editor/overlay/controls.ts"
+import { markLackingCharacters } from "#renderer/latex/editor/overlay/encoding.ts"
 import { latexErrors, markUnescapedPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
 import { latexProposals, latexReviewField, setLatexReview } from "#renderer/latex/editor/overlay/proposals.ts"
 import { latexSelectionChat } from "#renderer/latex/editor/overlay/quote.tsx"
@@ -136,6 +137,9 @@ function createSettings(props: LatexEditorProps) {
   const preference = createLatexEditorPreference()
   const disabled = createMemo(() => Boolean(props.disabled))
   const label = createMemo(() => props.label)
+  const encoding = createMemo(() => props.encoding ?? "")
+  const titleOfLacking = (character: string) =>
+    t("quorvel.latex.lackingCharacter", { character, encoding: encoding().toUpperCase() })
   return createMemo((): Extension => [
     // `readOnly` instead of `editable: false`: the editor keeps the focus during a short lock.
     EditorState.readOnly.of(disabled()),
@@ -144,7 +148,8 @@ function createSettings(props: LatexEditorProps) {
     disabled() ? [] : EditorView.contentAttributes.of({ "data-main-field": "" }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
-    isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : []
+    isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : [],
+    encoding() ? markLackingCharacters(encoding(), titleOfLacking) : []
   ])
 }
 

@@ -9,6 +9,8 @@ export interface LatexEditorProps {
   /** The next editor with this key, in any tab, continues with the cursor and the undo history of this one. */
   fileKey?: string | undefined
   label: string
+  /** Set if LaTeX reads the file in an old encoding. */
+  encoding?: string | undefined
   value: string
   /** If set, the editor reads and writes this text change by change, and ignores `value`. */
   shared?: SharedText | undefined

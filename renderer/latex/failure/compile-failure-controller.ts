@@ -48,7 +48,6 @@ export function createCompileFailure(props: LatexCompileFailureProps) {
     const { length } = places()
     const place = places()[setIndex((index() + offset + length) % length)]
     if (place?.file) props.onLocate(place)
-    else setLogOpen(true)
   }
 
   async function requestRepair() {

@@ -10,7 +10,7 @@ import {
   createCompileFailure,
   type LatexCompileFailureProps
 } from "#renderer/latex/failure/compile-failure-controller.ts"
-import type { LatexCompileFinding } from "#renderer/latex/failure/diagnosis.ts"
+import { LatexFinding } from "#renderer/latex/failure/finding.tsx"
 import { LatexCompileLogDialog, LogStatus } from "#renderer/latex/failure/log-dialog.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./compile-failure.css"
@@ -65,7 +65,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
         <Show when={failure.findings().length > 0}>
           <div data-slot="findings">
             <h3>{t("quorvel.compile.reason")}</h3>
-            <For each={failure.findings()}>{(finding) => <Finding finding={finding} />}</For>
+            <For each={failure.findings()}>{(finding) => <LatexFinding finding={finding} />}</For>
           </div>
         </Show>
         {/* A job that never reached TeX has no log, and its summary is all there is to say. */}
@@ -147,21 +147,5 @@ export function ErrorStepper(props: { failure: CompileFailure; disabled: boolean
         onClick={() => props.failure.locate(1)}
       />
     </div>
-  )
-}
-
-function Finding(props: { finding: LatexCompileFinding }) {
-  const { t } = useLanguage()
-  const diagnosisText = (part: "title" | "detail" | "steps") => t(`quorvel.diagnosis.${props.finding.key}.${part}`)
-  return (
-    <article>
-      <h4>{diagnosisText("title")}</h4>
-      <p>{diagnosisText("detail")}</p>
-      <pre>{props.finding.evidence}</pre>
-      <h5>{t("quorvel.compile.steps")}</h5>
-      <ol>
-        <For each={diagnosisText("steps").split("\n")}>{(step) => <li>{step}</li>}</For>
-      </ol>
-    </article>
   )
 }

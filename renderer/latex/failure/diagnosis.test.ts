@@ -1,5 +1,10 @@
 import { expect, test } from "vitest"
-import { diagnoseLatexCompile, latexCompileLocations, latexCompileSummary } from "#renderer/latex/failure/diagnosis.ts"
+import {
+  diagnoseLatexCompile,
+  explainLatexError,
+  latexCompileLocations,
+  latexCompileSummary
+} from "#renderer/latex/failure/diagnosis.ts"
 
 const missing = (name: string) => `File \`${name}.sty' not found`
 
@@ -72,6 +77,21 @@ l.2 \begin`,
     { command: "\\foo" }
   ],
   [
+    "a missing bibliography beside another error, but not the citations without it",
+    "./a.tex:6: Undefined control sequence.\nl.6 \\foo\n\nCitation `k' on page 1 undefined\nI couldn't open database file refs.bib\n",
+    { bibliography: "I couldn't open database file refs.bib", command: "\\foo" }
+  ],
+  [
+    "a missing bibliography alone",
+    "Citation `k' on page 1 undefined\nERROR - Cannot find 'refs.bib'!",
+    { bibliography: "Cannot find 'refs.bib'" }
+  ],
+  [
+    "a package that needs another program, and not the files which that would have written",
+    "Package: shellesc unified shell escape interface for LaTeX\n./a.tex:2: Package minted Error: You must invoke LaTeX with the -shell-escape flag.\n./a.tex:6: Package catchfile Error: File `_minted-a/default.pygstyle' not found.",
+    { program: "invoke LaTeX with the -shell-escape flag\nFile `_minted-a/default.pygstyle' not found" }
+  ],
+  [
     "unresolved references without another error",
     "LaTeX Warning: Citation `k' on page 1 undefined on input line 3.",
     { reference: "Citation `k' on page 1 undefined" }
@@ -86,6 +106,20 @@ l.2 \begin`,
   ["no timeout in words that only contain one", "runtime output, \\runtimeout, the time output", {}]
 ])("diagnoses %s", ([, log, expected]) => {
   expect(diagnoseLatexCompile(log).map(({ key, evidence }) => [key, evidence])).toEqual(Object.entries(expected))
+})
+
+test.for<[string, string?, string?]>([
+  ["Undefined control sequence \\foo", "command", "\\foo"],
+  ["LaTeX Error: File `图/样地.png' not found.", "image", "图/样地.png"],
+  ["Unable to load picture or PDF file '图/样地.png'.", "image", "图/样地.png"],
+  ['Package fontspec Error: The font "宋体" cannot be found.', "font", "宋体"],
+  ["LaTeX Error: Environment figur undefined.", "undefinedEnvironment", "figur"],
+  ["LaTeX Error: \\begin{itemize} ended by \\end{center}.", "environment", "\\begin{itemize}"],
+  ["main.aux:4: I couldn't open database file refs.bib", "bibliography", "refs.bib"],
+  ["Missing $ inserted.", "math"],
+  ["Package foo Error: No such thing."]
+])("explains the single error %s", ([message, key, name]) => {
+  expect(explainLatexError(message)).toEqual(key && { key, name })
 })
 
 test("the summary is the service's message, or else the first error, or else the first error line of the log", () => {

@@ -15,20 +15,25 @@ const RULES = [
     "engine",
     /requires XeTeX|Require-XeTeX|requires either XeTeX or LuaTeX|CJKutf8\.sty' not found|CTeX fontset \S+ is unavailable/gi
   ],
+  // Many packages say in the log of every compile that they found no shell, so only their errors count.
+  [
+    "program",
+    /invoke LaTeX with the -+shell-escape flag|use '-+shell-escape' option|enable the shell-escape feature|Shell escape not enabled|didn't enable `shell escape'|system call '[^'\n]+' did NOT result|`pygmentize' installed|File `_minted[^'\n]*' not found|Cannot find Pygments style|Missing Pygments output/gi
+  ],
   ["package", /File [`'][^'\n]+\.(?:sty|cls|def|clo)' not found|definition file \S+\.ldf was not found/gi],
   ["font", /The font "[^"\n]+" cannot be found/gi],
   [
     "image",
-    /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
+    /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file(?: '[^'\n]+')?|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
   ],
   [
     "file",
-    /File [`'](?![^'\n]+\.(?:sty|cls|def|clo|png|jpe?g|pdf|eps|gif|bmp)')[^'\n]+' not found|I can't find file [`'][^'\n]+'/gi
+    /File [`'](?!_minted|[^'\n]+\.(?:sty|cls|def|clo|png|jpe?g|pdf|eps|gif|bmp)')[^'\n]+' not found|I can't find file [`'][^'\n]+'/gi
   ],
   ["math", /Missing \$ inserted/gi],
   [
     "environment",
-    /\\begin\{[^}\n]+\} on input line \d+ ended by \\end\{[^}\n]+\}|Missing \\end|\\end occurred inside|Runaway argument/gi
+    /\\begin\{[^}\n]+\}(?: on input line \d+)? ended by \\end\{[^}\n]+\}|Missing \\end|\\end occurred inside|Runaway argument/gi
   ],
   ["undefinedEnvironment", /Environment [\w*]+ undefined/gi],
   ["duplicate", /Command \\[a-z@]+ already defined/gi],
@@ -37,9 +42,10 @@ const RULES = [
   ["alignment", /Misplaced alignment tab character|Extra alignment tab has been changed to/gi],
   ["brace", /File ended while scanning use of|Paragraph ended before.*was complete|Missing \} inserted/gi],
   ["item", /Something's wrong--perhaps a missing \\item/gi],
+  ["bibliography", /I couldn't open.*\.bib|Cannot find '[^'\n]+\.bib'/gi],
   [
     "reference",
-    /Citation [`'][^'\n]+' (?:on page \S+ )?undefined|There were undefined (?:citations|references)|Please \(re\)run Biber|run Biber|I couldn't open.*\.bib|I found no \\bibdata/gi
+    /Citation [`'][^'\n]+' (?:on page \S+ )?undefined|There were undefined (?:citations|references)|Please \(re\)run Biber|run Biber|I found no \\bibdata/gi
   ],
   ["timeout", /超时|\btimed? ?out\b|\btime limit/gi]
 ] as const
@@ -60,9 +66,21 @@ export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFin
     const matches = text.match(pattern)?.map((match) => match.replaceAll(/\s+/g, " "))
     return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
   })
-  // An error ends the first compile before its references are resolved, so all of them are reported.
-  const isConsequence = ({ key }: LatexCompileFinding) => key === "reference" && TEX_ERROR.test(log)
+  // An error ends the first compile before its references are resolved, and a missing bibliography leaves all citations
+  // undefined.
+  const hasOtherCause = TEX_ERROR.test(log) || findings.some(({ key }) => key === "bibliography")
+  const isConsequence = ({ key }: LatexCompileFinding) => key === "reference" && hasOtherCause
   return [...findings.filter((finding) => !isConsequence(finding)), ...diagnoseCommands(text)]
+}
+
+/** The name in an error: of a file, a font, a command or an environment. */
+const NAME =
+  /(?<=[`'"])[^`'"\n]+(?=['"])|\S+\.(?:bib|ldf)\b|(?<=^(?:Command|Environment|Unicode character) )\S+|^\\begin\{.+?\}|^\\[\p{L}@]+/u
+
+/** Returns the likely cause of a single error, and the name that the error is about. */
+export function explainLatexError(message: string) {
+  const [finding] = diagnoseLatexCompile("", message)
+  return finding && { key: finding.key, name: NAME.exec(finding.evidence)?.[0] }
 }
 
 /** Returns the first error, because later ones in a log are mostly its consequences. */
@@ -87,10 +105,11 @@ function joinBrokenLines(log: string) {
 }
 
 function diagnoseCommands(text: string): LatexCompileFinding[] {
-  // An error's report ends with the source line up to where TeX stopped, here just after the unknown command.
-  const reports = [...text.matchAll(/Undefined control sequence.*\n((?:.*\n){0,20}?l\.\d+ .*)?/gi)]
+  // The message of the local services names the command. A report in the log ends with the source line up to where TeX
+  // stopped, here just after the unknown command.
+  const reports = [...text.matchAll(/Undefined control sequence(?: (\\\S+)|.*\n((?:.*\n){0,20}?l\.\d+ .*)?)/gi)]
   if (reports.length === 0) return []
-  const commands = reports.flatMap(([, context = ""]) => unknownCommandIn(context) ?? [])
+  const commands = reports.flatMap(([, named, context = ""]) => named ?? unknownCommandIn(context) ?? [])
   const ownCommands = commands.filter((command) => command !== "\\undefined" && !AUXILIARY_COMMAND.test(command))
 
   const command = {

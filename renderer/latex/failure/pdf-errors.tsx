@@ -1,13 +1,16 @@
-// The line above a PDF that was made in spite of errors: how many there are, and the way to each.
+// The line above a PDF that was made in spite of errors: how many there are, and what each of them means.
 
-import { Show } from "solid-js"
+import { createMemo, createSignal, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import {
+  type CompileFailure,
   createCompileFailure,
   type LatexCompileFailureProps
 } from "#renderer/latex/failure/compile-failure-controller.ts"
 import { ErrorStepper, REPAIR_LABELS } from "#renderer/latex/failure/compile-failure.tsx"
+import { explainLatexError } from "#renderer/latex/failure/diagnosis.ts"
+import { LatexFinding } from "#renderer/latex/failure/finding.tsx"
 import { LatexCompileLogDialog } from "#renderer/latex/failure/log-dialog.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./pdf-errors.css"
@@ -16,11 +19,6 @@ export function LatexPdfErrors(props: LatexCompileFailureProps) {
   const { t, plural } = useLanguage()
   const failure = createCompileFailure(props)
   const count = () => failure.places().length
-  const place = () => failure.places()[failure.index()]
-  const position = () => {
-    const { file = "", line = 0 } = place() ?? {}
-    return file && t("quorvel.compile.position", { file, line })
-  }
 
   return (
     <Show when={count() > 0}>
@@ -39,16 +37,7 @@ export function LatexPdfErrors(props: LatexCompileFailureProps) {
         >
           {t(`quorvel.compile.${REPAIR_LABELS[failure.repairState()]}`)}
         </Button>
-        <button
-          type="button"
-          data-slot="error"
-          title={place()?.message}
-          disabled={props.locateDisabled}
-          onClick={() => failure.locate(0)}
-        >
-          <Show when={position()}>{(position) => <span>{position()}</span>}</Show>
-          {place()?.message}
-        </button>
+        <SelectedError failure={failure} disabled={props.locateDisabled} />
         <Show when={failure.repairState() === "failed"}>
           <p role="alert">{t("quorvel.compile.fixFailed")}</p>
         </Show>
@@ -61,5 +50,69 @@ export function LatexPdfErrors(props: LatexCompileFailureProps) {
         />
       </section>
     </Show>
+  )
+}
+
+function SelectedError(props: { failure: CompileFailure; disabled: boolean }) {
+  const { t } = useLanguage()
+  const [isExplained, setExplained] = createSignal(false)
+  const error = createMemo(() => props.failure.places()[props.failure.index()])
+  const message = () => error()?.message ?? ""
+  const cause = createMemo(() => explainLatexError(message()))
+
+  return (
+    <>
+      <div data-slot="error">
+        <Show when={error()?.file}>
+          {(file) => (
+            <button
+              type="button"
+              data-slot="position"
+              disabled={props.disabled}
+              onClick={() => props.failure.locate(0)}
+            >
+              {t("quorvel.compile.position", { file: file(), line: error()?.line ?? 0 })}
+            </button>
+          )}
+        </Show>
+        <button
+          type="button"
+          data-slot="cause"
+          title={message()}
+          aria-expanded={isExplained()}
+          onClick={() => setExplained(!isExplained())}
+        >
+          <Show when={cause()} fallback={<span data-slot="message">{message()}</span>}>
+            {(cause) => (
+              <span>
+                {t(`quorvel.diagnosis.${cause().key}.title`)} <code>{cause().name}</code>
+              </span>
+            )}
+          </Show>
+          <Icon name={isExplained() ? "chevron-up" : "chevron-down"} size="small" />
+        </button>
+      </div>
+      <Show when={isExplained()}>
+        <div data-slot="explanation">
+          <Show
+            when={cause()}
+            fallback={
+              <>
+                <pre>{message()}</pre>
+                {/* An error without a place has a message of the service, which says what to do. */}
+                <Show when={error()?.file}>
+                  <p>{t("quorvel.compile.unknown")}</p>
+                </Show>
+              </>
+            }
+          >
+            {(cause) => <LatexFinding finding={{ key: cause().key, evidence: message() }} />}
+          </Show>
+          <Button size="small" variant="ghost" onClick={() => props.failure.setLogOpen(true)}>
+            {t("quorvel.compile.fullLog")}
+          </Button>
+        </div>
+      </Show>
+    </>
   )
 }

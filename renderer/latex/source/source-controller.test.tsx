@@ -166,6 +166,37 @@ describe("a shared text", () => {
     expect([tab.state.content, tab.state.conflict]).toEqual(["引言。草稿", undefined])
   })
 
+  test("takes a draft without a question if the service ended before it could acknowledge a part of it", async () => {
+    const { service, tab: first } = await openTab()
+    const peer = await service.openPeer("main.tex")
+    const shared = first.controller.sharedText()!
+    first.type("本文很新")
+    await expect.poll(() => peer.toString()).toBe("引言。本文很新")
+    await service.cut()
+    await expect.poll(() => service.stored()).toBe("引言。本文很新")
+    shared.delete(3, 4)
+    first.type("结论")
+    first.unmount()
+    await service.mend()
+    const tab = await openLatexTab(service)
+    await expect.poll(() => service.stored()).toBe("引言。结论")
+    expect([tab.state.content, tab.state.conflict]).toEqual(["引言。结论", undefined])
+  })
+
+  test("replaces a draft from before a crash that lacks the last words", async () => {
+    const { service, tab: first } = await openTab()
+    const key = `quorvel.latex.draft.user-1/${service.id}/main.tex`
+    first.type("绿地")
+    dispatchEvent(new Event("pagehide"))
+    const draft = localStorage.getItem(key)!
+    first.type("降温")
+    await first.controller.save()
+    first.unmount()
+    localStorage.setItem(key, draft)
+    const tab = await openLatexTab(service)
+    expect([tab.state.content, tab.state.conflict]).toEqual(["引言。绿地降温", undefined])
+  })
+
   test("can't be edited before it has loaded, and the file is edited without it if the server doesn't answer", async () => {
     const service = await startLatexProject(FILES)
     await service.cut()
@@ -180,7 +211,21 @@ describe("a shared text", () => {
       tab.type("早")
     })
     tab.type("晚")
-    expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。晚"])
+    await expect.poll(() => service.stored()).toBe("引言。晚")
+
+    await service.mend()
+    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。晚")
+    const peer = await service.openPeer("main.tex")
+    peer.insert(0, "同事")
+    tab.type("上")
+    await expect.poll(() => [tab.state.content, peer.toString()]).toEqual(["同事引言。晚上", "同事引言。晚上"])
+  })
+
+  test("is joined later if there was no ticket for it when the file was opened", async () => {
+    const { service, latex, tab } = await openTab({ isShared: false })
+    latex.collaboration.mockImplementation(service.operations.collaboration)
+    tab.type("甲")
+    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。甲")
   })
 })
 
@@ -224,13 +269,17 @@ describe("without a session", () => {
     expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.diskFull"]])
   })
 
-  test("unsaved text is stored as a draft, which is removed after saving", async () => {
-    const { service, tab } = await openTab({ isShared: false })
+  test("unsaved text is stored as a draft, which is saved and removed once the service answers", async () => {
+    const { service, latex, tab: first } = await openTab({ isShared: false })
     const draft = () => localStorage.getItem(`quorvel.latex.draft.user-1/${service.id}/main.tex`)
-    tab.type("未存")
+    latex.save.mockResolvedValue(REFUSED)
+    first.type("未存")
     await expect.poll(draft).toContain("引言。未存")
-    await tab.controller.save()
-    expect(draft()).toBeNull()
+    first.unmount()
+    latex.save.mockImplementation(service.operations.save)
+    await openLatexTab(service)
+    await expect.poll(() => service.stored()).toBe("引言。未存")
+    await expect.poll(draft).toBeNull()
   })
 
   test("text by others is never overwritten without asking", async () => {

@@ -192,7 +192,7 @@ test("a permission request shows hidden characters as codes, and says that a lon
   await expect
     .element(page.getByRole("group", { name: "需要你的许可" }))
     .toHaveAccessibleDescription(
-      "助手想运行这条命令。它可能会通过网络发送或接收文件 运行的位置： 项目文件夹 图 会启动这些程序： echo curl echo [U+202E]hs.x[U+200B] 一 二 ❤️ 你选过“始终允许”，但助手后来改动了可能会一起运行的文件： a.py"
+      "助手想运行这条命令。它可能会通过网络发送或接收文件 运行的位置： 项目文件夹 图 会启动这些程序： echo curl echo [U+202E]hs.x[U+200B] 一 二 ❤️ 你允许过这个操作，但助手后来改动了可能会一起运行的文件： a.py"
     )
   await expect.element(goesOn).not.toBeVisible()
 

@@ -49,9 +49,11 @@ export async function startLatexProject(files: Record<string, string> = {}) {
       return { ok: true, value: { id, title, engine, mainFile: main_file, myRole: "owner" } }
     },
     async files() {
-      const listing = await valueOf(request<{ files: (LatexFile & { is_directory: boolean })[] }>("GET", "/files"))
+      type Row = LatexFile & { is_directory: boolean; mime_type: string }
+      const listing = await valueOf(request<{ files: Row[] }>("GET", "/files"))
       const rows = listing.files.map((row) => ({
         ...row,
+        mimeType: row.mime_type,
         name: row.path.replace(/.*\//, ""),
         ...(row.is_directory && { directory: true as const })
       }))

@@ -1,13 +1,13 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 import { defaultRules } from "#server/config/agent/built-in.ts"
 import { loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { parseFrontmatter } from "#server/config/markdown/front-matter.ts"
 import { files, hints, shell } from "#server/config/markdown/template.ts"
 import { evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { folderWith } from "#test/tool.ts"
 
 const provided = Effect.provide(FSUtil.layer)

@@ -17,6 +17,12 @@ test("the first line names the pages of a PDF that are scans", () => {
   expect(first).toContain("No text, but pictures or a scan: pages 2-3, 5.")
 })
 
+test("the first line names the pages of a PDF on which signs are missing", () => {
+  const pages = ["p < .05", "p � .05", "M � .88"].map((text) => ({ text }))
+  const [first] = linesOf("文献.pdf", { pages, scanned: [] }).split("\n")
+  expect(first).toContain('Signs are missing, such as a minus or "<", where � stands: pages 2-3.')
+})
+
 test("a long row of a table is split, but its cells keep their columns and its numbers are whole", () => {
   const [, , ...lines] = linesOf("表.docx", {
     pages: [{ text: `甲\t${"27.5℃，".repeat(300)}\t3.2` }],

@@ -2,6 +2,7 @@
 
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
+import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import type { DocumentPage, DocumentText } from "#common/document/read.ts"
 
 const NAMES: Record<DocumentFormat, string> = {
@@ -21,9 +22,13 @@ export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
   const texts = pages.map((page, index) => withHeading(format, page, index + 1).replace(/.+/g, splitLine))
   const text = texts.join("\n\n")
+  const lackingSigns = pages.flatMap((page, index) => (page.text.includes(UNKNOWN_SIGN) ? [index + 1] : []))
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
     ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
+    ...(lackingSigns.length > 0 && format === "pdf"
+      ? [`Signs are missing, such as a minus or "<", where ${UNKNOWN_SIGN} stands: ${pageList(lackingSigns)}.`]
+      : []),
     ...(isOld && format === "word" ? ["The automatic numbers of its headings and lists are missing."] : []),
     ...(isOld && format === "slides"
       ? ["Its old format doesn't tell what is raised or lowered, so 10³ may read 103."]

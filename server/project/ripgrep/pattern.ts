@@ -1,7 +1,7 @@
 // Makes ripgrep find Chinese text in GB18030. It reads every file as UTF-8, but many Chinese files, above all tables
 // from office programs, are in GB18030.
 
-import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
+import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 
 /**
  * Converts a pattern to the bytes of GB18030. Returns undefined if a single Chinese character can match: its two bytes

@@ -168,9 +168,9 @@ it("the agent's commands never run files of the project by their bare name, the 
 
 it("removes the server's secrets from the environment of commands", () => {
   const secrets = { KESTRUNE_SERVER_PASSWORD: "p", KESTRUNE_AUTH_CONTENT: "a", KESTRUNE_CONFIG_CONTENT: "c" }
-  assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", LANG: "zh_CN.GBK", ...secrets }), {
+  assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", LANG: "zh_CN.UTF-8", ...secrets }), {
     PATH: "/bin",
-    LANG: "zh_CN.GBK"
+    LANG: "zh_CN.UTF-8"
   })
 })
 
@@ -181,8 +181,10 @@ it("removes npm's folders from the search path of commands", () => {
   assert.strictEqual(commandEnvironment(environment)["PATH"], "/home/ann/bin:/bin")
 })
 
-it("sets a UTF-8 locale for commands if the server has none", () =>
-  assert.strictEqual(
-    execFileSync("wc", ["-m"], { input: "论文", env: commandEnvironment({ PATH: "/usr/bin:/bin" }), encoding: "utf8" }),
-    "2\n"
-  ))
+it.each([{}, { LANG: "zh_CN.GBK" }, { LC_ALL: "C" }, { LANG: "C.UTF-8", LC_CTYPE: "zh_CN" }])(
+  "sets a UTF-8 locale for commands if the server has %j",
+  (locale) => {
+    const env = commandEnvironment({ PATH: "/usr/bin:/bin", ...locale })
+    assert.strictEqual(execFileSync("wc", ["-m"], { input: "论文", env, encoding: "utf8" }), "2\n")
+  }
+)

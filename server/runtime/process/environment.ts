@@ -29,6 +29,15 @@ export const agentEnvironment = {
   openin_any: "r"
 }
 
+/**
+ * Whether a variable sets another encoding than UTF-8. In GBK, a backslash can be half of a character, so that a shell
+ * would run other commands than the user has seen. "C" is only meant for sorting, numbers and the like.
+ */
+function isOtherEncoding(name: string, value: string) {
+  if (!/^(LANG|LC_\w+)$/.test(name) || /utf-?8/i.test(value)) return false
+  return /^(LANG|LC_(ALL|CTYPE))$/.test(name) || !/^(C|POSIX)$/.test(value)
+}
+
 /** The environment of every program that the server starts, such as commands, terminals, MCP servers and formatters. */
 export function commandEnvironment(environment = process.env, platform = process.platform): NodeJS.ProcessEnv {
   const isWindows = platform === "win32"
@@ -36,6 +45,7 @@ export function commandEnvironment(environment = process.env, platform = process
     Object.entries(environment)
       // With CDPATH, `cd` enters other folders than the line names.
       .filter(([name]) => !secretNames.includes(name) && !/^(npm_|(INIT_CWD|CDPATH)$)/i.test(name))
+      .filter(([name, value = ""]) => !isOtherEncoding(name, value))
       // Set for the server's own programs. The user's commands may also run programs in the current folder.
       .filter(([, value]) => value !== searchPathOnlyEnvironment.NoDefaultCurrentDirectoryInExePath)
       // Windows names it "Path", which would be ignored if a caller adds "PATH".

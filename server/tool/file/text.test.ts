@@ -1,8 +1,8 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { OldEncoding } from "#common/encoding/encoding.ts"
-import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
-import { encodeOldText } from "#server/runtime/file/old-encoding.ts"
+import { encodeGb18030 } from "#common/encoding/gb18030.ts"
+import { encodeOldText } from "#common/encoding/old-encoding.ts"
 import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
 
 const gb = (...bytes: readonly number[]) => Buffer.from(bytes)
@@ -12,6 +12,7 @@ const paper = gb(0xc2, 0xdb, 0xce, 0xc4, 0x0d, 0x0a)
 describe("a text file", () => {
   it.effect.each<[string, Uint8Array, string, Partial<TextFormat>]>([
     ["UTF-8", Buffer.from("论文 é\n"), "论文 é\n", {}],
+    ["UTF-8 with the character for unknown ones", Buffer.from("p � .05\n"), "p � .05\n", {}],
     [
       "UTF-8 with a byte-order mark",
       Buffer.from("\uFEFF论文\r\n结论\r\n"),

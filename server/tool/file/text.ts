@@ -1,9 +1,8 @@
 // Decodes text files for editing and encodes them again with the same encoding, byte-order mark and line endings.
 
 import { Effect } from "effect"
+import { encodeText } from "#common/encoding/encode.ts"
 import { type Encoding, guess } from "#common/encoding/encoding.ts"
-import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
-import { encodeOldText } from "#server/runtime/file/old-encoding.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 
 /** Everything besides the text that is needed to write a file back the same way. */
@@ -35,7 +34,7 @@ export function decode(bytes: Uint8Array): Effect.Effect<TextFile, ToolCallError
       message: "This is no text file. Changing it as text would damage it: run a program that understands its format."
     })
   }
-  if (!toBytes(whole, encoding).equals(bytes)) {
+  if (!encodeText(whole, encoding).equals(bytes)) {
     return new ToolCallError({
       reason: "encoding",
       message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
@@ -67,10 +66,10 @@ export function encode(text: string, format: TextFormat): Effect.Effect<Uint8Arr
   const plain = splitBom(text)
   const lines = format.lineEnding === "\r\n" ? plain.text.replace(/\r?\n/g, "\r\n") : plain.text
   const whole = joinBom(lines, format.bom || plain.bom)
-  const bytes = toBytes(whole, encoding)
+  const bytes = encodeText(whole, encoding)
   if (toText(bytes, encoding) === whole) return Effect.succeed(bytes)
   const missingCharacter = [...new Set(whole)].find(
-    (character) => toText(toBytes(character, encoding), encoding) !== character
+    (character) => toText(encodeText(character, encoding), encoding) !== character
   )
   return new ToolCallError({
     reason: "encoding",
@@ -91,18 +90,3 @@ export function splitBom(text: string) {
 const joinBom = (text: string, bom: boolean) => (bom ? "\uFEFF" : "") + splitBom(text).text
 
 const toText = (bytes: Uint8Array, encoding: Encoding) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
-
-function toBytes(text: string, encoding: Encoding): Buffer {
-  switch (encoding) {
-    case "utf-8":
-      return Buffer.from(text)
-    case "utf-16le":
-      return Buffer.from(text, "utf16le")
-    case "utf-16be":
-      return Buffer.from(text, "utf16le").swap16()
-    case "gb18030":
-      return encodeGb18030(text)
-    default:
-      return encodeOldText(text, encoding)
-  }
-}

@@ -10,7 +10,6 @@ import { grammarOf, nameOf, type ShellCommand, statement } from "#server/tool/sh
 import type { FilePermissions } from "#server/tool/shell/editing.ts"
 import { findTouchedFolders, hasKnownFolders, isDirectoryChange, protectedFiles } from "#server/tool/shell/folder.ts"
 import { type GitScan, type GitUse, gitUseOf } from "#server/tool/shell/git.ts"
-import { unrollLoop } from "#server/tool/shell/loop.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { parse } from "#server/tool/shell/parser.ts"
 import { type CommandPattern, patternsOf } from "#server/tool/shell/pattern.ts"
@@ -44,18 +43,25 @@ interface CommandPlace {
   /** Tell which files the agent may read without asking. */
   readonly rules?: PermissionRuleset
   /** Tells which files the agent may change without asking. By default, it is none. */
-  readonly changes?: FilePermissions
+  readonly changes?: FilePermissions | undefined
 }
 
-export async function collect(line: string, commandPlace: CommandPlace): Promise<CommandScan> {
-  const { shell, cwd, instance, rules = [], changes } = commandPlace
-  const grammar = grammarOf(shell)
-  const simpleLine = grammar === "bash" ? simplifyLine((await unrollLoop(line, cwd)) ?? line) : line
+export async function collect(line: string, place: CommandPlace): Promise<CommandScan> {
+  const { shell, cwd } = place
+  const simpleLine = grammarOf(shell) === "bash" ? await simplifyLine(line, shell, cwd) : line
   if (simpleLine !== line) {
-    const scan = await collect(simpleLine, { shell, cwd, instance, rules })
+    const scan = await scanLine(simpleLine, { ...place, changes: undefined })
     const isHarmless = !scan.canWrite && scan.patterns.length + scan.outside.length === 0
     if (isHarmless) return scan
   }
+  return scanLine(line, place)
+}
+
+async function scanLine(
+  line: string,
+  { shell, cwd, instance, rules = [], changes }: CommandPlace
+): Promise<CommandScan> {
+  const grammar = grammarOf(shell)
   const toNative = (path: string) => nativePath(shell, path)
   const steps = await parse(line, grammar)
   const commands = steps.filter((step) => typeof step !== "string")

@@ -55,6 +55,7 @@ describe("runs without a question", () => {
     '[ -f 论文.tex ] && wc -w < 论文.tex || [ ! -d "my notes" ]',
     'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
     "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone",
+    'for i in {1..3} 附录; do echo "第$i章: $(wc -w < "src/第$i章.tex")"; done',
     'for f in src/*.tex; do echo "$f: $(wc -w < "$f" | tr -d \' \')"; done',
     "join -t , -1 2 src/a.tex 论文.tex | nl -ba; od -An -t x1 论文.tex; paste -d ' ' 论文.tex src/a.tex",
     "awk -v n=1 -F ', ' 'a\n/x/' 论文.tex; fold -w 80 论文.tex; expand -t 4 论文.tex",
@@ -171,6 +172,13 @@ const awkPrograms = [
   '{print 1 ~ /[/]"/ > "b" "/}'
 ]
 
+it("knows that zsh allows Chinese letters in the name of a variable", async () => {
+  // There, this is "./.env".
+  const line = 'for f in a; do cat "$f号./links/b.tex"; done'
+  assert.isTrue((await judge(line, "zsh")).isAsked)
+  assert.isFalse((await judge('for f in 1; do echo "第$f章"; cat "${f}章.tex"; done', "zsh")).isAsked)
+})
+
 describe("asks about what might change something", () => {
   it.each([
     ...awkPrograms.map((program) => `awk '${program}' 论文.tex`),
@@ -188,6 +196,11 @@ describe("asks about what might change something", () => {
     "diff <(cat .env) src/a.tex",
     "cat <(touch b)",
     "LC_ALL=C touch b; ls .env",
+    // In this encoding, the backslash is half of a character, and the shell runs "touch".
+    'LC_ALL=zh_CN.GBK\necho "你\\" ; touch b ; echo 你\\""',
+    "LC_ALL=zh_CN.GBK sort 论文.tex",
+    // To print the error, Python imports a module, which could be a file of the project.
+    "python3 -c 'print(1/0)'",
     "iconv -o b 论文.tex",
     "sort -no 论文.tex src/a.tex",
     "sort --compress-program=./a 论文.tex",
@@ -200,6 +213,12 @@ describe("asks about what might change something", () => {
     "pdftotext a.pdf b.txt -f -",
     "unzip -p a.zip .env",
     'for f in * .env; do cat "$f"; done',
+    'for f in <(touch b); do echo "$f"; done',
+    'for f in ~/.ssh/id_rsa; do cat "$f"; done',
+    'for f in ~; do cat "$f/.ssh/id_rsa"; done',
+    'for f in .en[v]; do cat "$f"; done',
+    'for f in {.env,a}; do cat "$f"; done',
+    'cd src; for f in *; do cat "$f"; done',
     'for f in links/*; do cat "$f"; done',
     'for f in *.tex; do sh "$f"; done',
     "for f in 'a b'; do ls $f; done",
@@ -257,19 +276,43 @@ describe("asks about what might change something", () => {
   )
 })
 
+it.runIf(process.platform === "linux")("asks about links and folders whose names aren't UTF-8", async () => {
+  const folder = newFolder(
+    "mkdir a 旧; touch a/a.txt; cd 旧; touch $'\\xd6.txt' a.txt; ln -s /etc/passwd $'\\xd7.csv'; mkdir $'\\xd8'"
+  )
+  const isAsked = async (line: string) => (await judge(line, "bash", folder)).isAsked
+  const lines = ["cat */*.txt", "cat 旧/*.csv", "cat 旧/*/a", "grep -r 引言 旧", "grep -r 引言 a"]
+  assert.deepStrictEqual(await Promise.all(lines.map(isAsked)), [false, true, true, true, false])
+})
+
 it("asks about changes of files that the agent may not read, also if they are gone", async () => {
-  const repository = newRepository("mkdir src; touch src/a; echo KEY > .env")
+  const repository = newRepository("mkdir src :; touch src/a '?env'; echo KEY > .env")
   sh(repository, "git rm -q .env; git commit -qm 2; echo 一 > src/a; git commit -qam 3; echo 二 > src/a")
-  const isAsked = async (line: string) => (await judge(line, "bash", repository)).isAsked
-  const lines = [
-    "git diff",
-    "git diff -- src",
-    "git diff HEAD~1 src",
-    "git show",
-    "git show HEAD~1",
-    "cd src && git diff HEAD~2"
-  ]
-  assert.deepStrictEqual(await Promise.all(lines.map(isAsked)), [false, false, false, false, true, true])
+  const lines = {
+    "git diff": false,
+    "git diff -- src": false,
+    "git diff HEAD~1 src": false,
+    "git diff HEAD~2 -- src": false,
+    "git diff HEAD~2 --stat": false,
+    "git show HEAD~1 --numstat": false,
+    "git diff HEAD~9": false,
+    "git show": false,
+    "git show HEAD~1": true,
+    "git diff --stat -U3 HEAD~2": true,
+    "cd src && git diff HEAD~2": true,
+    // These name a file and a folder, but also match others.
+    "git diff HEAD~2 '?env'": true,
+    "git diff HEAD~2 ':/'": true
+  }
+  const isAsked = async (line: string) => [line, (await judge(line, "bash", repository)).isAsked]
+  assert.deepStrictEqual(Object.fromEntries(await Promise.all(Object.keys(lines).map(isAsked))), lines)
+})
+
+it("after another git command in the same line, git could show what the agent may not read", async () => {
+  const cwd = newRepository("touch a; echo .env > .gitignore")
+  const place = { cwd, instance: { directory: cwd, worktree: cwd } as Instance, shell: "bash", rules: defaultRules }
+  const { patterns } = await collect("git add -fA; git diff --cached --stat; git diff --cached", place)
+  assert.deepStrictEqual(patterns, ["git add -fA", "git diff --cached"])
 })
 
 it("knows the files that a line changes, but counts no folders", async () => {
@@ -301,5 +344,27 @@ it("a program of the project isn't taken for the system's", async () => {
     assert.isFalse((await judge("cat a", "bash", bin)).canWrite)
   } finally {
     process.env["PATH"] = path
+  }
+})
+
+it("pip isn't harmless if Python also looks for modules in the project", async () => {
+  const { PATH: path, PYTHONPATH: modules = "" } = process.env
+  const programs = newFolder("printf '#!/usr/bin/python3' > pip; chmod +x pip")
+  const packages = newFolder("mkdir code; touch code/pyproject.toml")
+  try {
+    process.env["PATH"] = `${programs}:${path}`
+    for (const [folders, folder, expected] of [
+      ["/opt/modules", directory, false],
+      [":/opt/modules", directory, true],
+      [join(directory, "src"), directory, true],
+      ["", directory, false],
+      ["", packages, true]
+    ] as const) {
+      process.env["PYTHONPATH"] = folders
+      assert.strictEqual((await judge("pip list", "bash", folder)).canWrite, expected, folders)
+    }
+  } finally {
+    process.env["PATH"] = path
+    process.env["PYTHONPATH"] = modules
   }
 })

@@ -49,11 +49,12 @@ export async function findUnasked(
   const newFolders = new Set<string>()
   const programs = commands.filter((command) => !views.has(command))
   const canEdit = findEditable(commands, programs, reader)
+  const lineReader = { ...reader, storesVersions: programs.some(isGit) }
   for (const command of commands) {
     const usages = views.get(command)
     // The user's rules also apply to harmless commands.
     if (usages && patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))) continue
-    const allowed = await findAllowed(command, usages ?? (await findOutput(command, reader)), reader)
+    const allowed = await findAllowed(command, usages ?? (await findOutput(command, lineReader)), lineReader)
     if (allowed === undefined) continue
     const changed = editedPaths(allowed)
     const isNewFolder = bareName(command.words[0]!.value) === "mkdir"

@@ -13,15 +13,12 @@ export interface ParsedDocument {
   notice?: string
 }
 
-/** Covers of archives, the title page and its back. */
-const OPENING_PAGES = 3
-
 export async function parseDocument(name: string, bytes: Uint8Array, onPage?: () => void): Promise<ParsedDocument> {
   const { pages, scanned, metadata } = await readDocument(name, bytes, { onPage })
   const texts = pages.map(({ title, text }) => (title ? `${title}\n${text}` : text))
   const parsed = {
     passages: passagesOf(texts, metadata !== undefined),
-    work: metadata ? workFromMetadata(metadata, texts.slice(0, OPENING_PAGES).join("\n")) : {}
+    work: metadata ? workFromMetadata(metadata, texts) : {}
   }
   // A smaller share of pages without text is normal: books have blank pages.
   if (scanned.length * 3 < pages.length) return parsed

@@ -2,6 +2,7 @@
 // only a title that is printed on the first pages counts. It has to be the same in every letter: many a report has the
 // metadata of the last year's.
 
+import { escapePattern } from "#common/escape-pattern.ts"
 import { lettersOf } from "#desktop/local/knowledge/parse/letters.ts"
 
 /** A longer one is a whole paragraph. */
@@ -13,10 +14,27 @@ export function findTitle(candidates: readonly string[], opening: string) {
     .split(/[\n\t:：]/)
     .map(lettersOf)
     .join("\n")
-  return candidates
+  const found = candidates
     .filter(({ length }) => length <= MAX_LENGTH)
     .map(cleanTitle)
     .find((title) => isTitle(title) && isPrinted(lettersOf(title), lines))
+  return found && separateLines(found, opening)
+}
+
+/** LaTeX drops the line break of a title, which leaves "Cooling byUrban Trees". */
+const separateLines = (title: string, opening: string) =>
+  title.replace(/\S+/g, (word) => {
+    if (word.includes("TeX") || opening.toLowerCase().includes(word.toLowerCase())) return word
+    const places = Array.from(word.matchAll(/(?<=[\p{Ll},:;])(?=\p{sc=Latin})/gu), ({ index }) => index)
+    const lineEnd = places.find((place) => isBrokenAt(word, place, opening))
+    return lineEnd === undefined ? word : `${word.slice(0, lineEnd)} ${word.slice(lineEnd)}`
+  })
+
+/** Within a line, a blank can be a wide gap between two letters, so only a capital begins the next word there. */
+function isBrokenAt(word: string, place: number, opening: string) {
+  const [before, behind] = [word.slice(0, place), word.slice(place)].map(escapePattern)
+  const blank = /^\p{Lu}/u.test(word.slice(place)) ? "\\s+" : " *\\n\\s*"
+  return new RegExp(`(?<!\\p{L})${before}${blank}${behind}(?!\\p{L})`, "iu").test(opening)
 }
 
 /** Letters of a title that could also be a part of a sentence. Chinese characters count thrice. */

@@ -39,13 +39,13 @@ test.for<[string, Record<string, string>, string, Work]>([
     "a subject with the year in brackets",
     {
       Title: "Cooling by trees",
-      Author: "Lan Zhou",
+      Author: "Lan Zhou, J. He",
       Subject: "Land, Water and Air, 139 (2020) 111336. doi:10.1000/j.lwa.2"
     },
     "",
     {
       title: "Cooling by trees",
-      authors: ["Lan Zhou"],
+      authors: ["Lan Zhou", "J. He"],
       journal: "Land, Water and Air",
       year: 2020,
       volume: "139",
@@ -82,15 +82,17 @@ test.for<[string, Record<string, string>, string, Work]>([
     { title: "绿地的降温效应" }
   ]
 ])("reads %s", ([, info, xmp, work]) => {
-  const opening = `Urban Heat & Green Space\nLan Zhou^1, Jun He^2\nCooling by trees\nCO_{2} and Tilia, a reply to 10.1000/uc.1
+  const opening = `Urban Heat & Green Space\nLan Zhou^1, J. He^2\nCooling by trees\nCO_{2} and Tilia, a reply to 10.1000/uc.1
     绿地的降温效应\n周岚\nProceedings of the Conference`
-  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp }, opening)).toEqual(work)
+  expect(workFromMetadata({ info: new Map(Object.entries(info)), xmp }, [opening])).toEqual(work)
 })
 
 test.for<[string, string, string | undefined]>([
   ["Cooling by Urban Trees", "COOLING BY\nURBAN TREES^∗\nLan Zhou", "Cooling by Urban Trees"],
   ["Cooling by α-pinene", "Cooling by a-pinene\nLan Zhou", "Cooling by α-pinene"],
   ["绿地的降温效应", "绿 地 的 降 温\n效 应\n周岚", "绿地的降温效应"],
+  ["Cooling byUrban Trees", "Cooling by\nUrban Trees\nLan Zhou", "Cooling by Urban Trees"],
+  ["The cooling ofparks", "The cooling of\nparks\nLan Zhou", "The cooling of parks"],
   [
     "Cooling by green space",
     "绿地的降温效应\n周岚\n摘要 略\nCooling by Green Space\nZHOU Lan",
@@ -105,7 +107,7 @@ test.for<[string, string, string | undefined]>([
   ["某某大学硕士学位论文质量研究", "某某大学硕士学位论文质量研究\n周岚", "某某大学硕士学位论文质量研究"],
   ["Original Research Article", "Original Research Article\nCooling by trees", undefined]
 ])("the title %s of a paper that begins with: %s", ([Title, opening, title]) => {
-  expect(workFromMetadata({ info: new Map([["Title", Title]]), xmp: undefined }, opening).title).toEqual(title)
+  expect(workFromMetadata({ info: new Map([["Title", Title]]), xmp: undefined }, [opening]).title).toEqual(title)
 })
 
 test.for([
@@ -118,7 +120,7 @@ test.for([
   ["周岚1,2, 何一舟2; 李乔*", ["周岚", "何一舟", "李乔"]],
   ["Uwe Lück  revised by Yi He", ["Uwe Lück", "Yi He"]]
 ] as const)("the authors in %s", ([Author, authors]) => {
-  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, Author).authors).toEqual(authors)
+  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, [Author]).authors).toEqual(authors)
 })
 
 test.for<[string, string, string[] | undefined]>([
@@ -128,7 +130,17 @@ test.for<[string, string, string[] | undefined]>([
   ["CERN", "Experiments at CERN", ["CERN"]],
   ["WHO", "World Health Organization (WHO)", ["WHO"]],
   ["WHO", "世界卫生组织（WHO）", ["WHO"]],
-  ["Lan Zhou", "L. Zhou^1 and Y. He^2", ["Lan Zhou"]],
+  ["Lan Zhou", "L. Zhou^1, University of Leeds", ["Lan Zhou"]],
+  ["Lan Zhou", "L. Zhou^1 and Y. He^2", undefined],
+  ["Lan Zhou", "Lan Zhou Yi He Jo Li\nYahoo Labs", undefined],
+  ["Lan Zhou", "Lan Zhou\nYahoo Labs\nYi He\nYahoo Labs\nAbstract", undefined],
+  ["Lan Zhou", "Lan Zhou, Leeds\n{lzhou, yhe}@leeds.ac.uk", undefined],
+  ["Lan Zhou, {yhe, jli", "Lan Zhou\n{lzhou, yhe, jli}@leeds.ac.uk", undefined],
+  ["Lan Zhou, Yi He, -10ptLeeds Group", "Lan Zhou, Yi He\nLeeds Group", undefined],
+  ["Zhou Books Ltd", "Cooling by trees\nZhou Books Ltd", undefined],
+  ["周岚", "绿地的降温效应\n周岚^1，何一舟^2", undefined],
+  ["周岚", "绿地的降温效应\n周岚\n何一舟", undefined],
+  ["周岚", "硕士学位论文\n研究生：周岚\n指导教师：何一舟 教授", ["周岚"]],
   ["Lan Zhou, Hill Road, Leeds", "Lan Zhou\nLeeds", ["Lan Zhou"]],
   ["Clerk Zhou", "Lan Zhou, Yi He", undefined],
   ["Peking University", "Lan Zhou\nPeking University", undefined],
@@ -141,7 +153,14 @@ test.for<[string, string, string[] | undefined]>([
   ["Yi He", "Cooling by Urban Trees\nL. Zhou and Y. He", undefined],
   ["李振楠", "学生姓名：指导教师：\n李振楠孙麟 教授", ["李振楠"]]
 ])("%s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
-  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, opening).authors).toEqual(authors)
+  expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, [opening]).authors).toEqual(authors)
+})
+
+test("a shop that has printed its name onto every page is no author, and the heading of every other page has one", () => {
+  const authorsOf = (Author: string, pages: readonly string[]) =>
+    workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, pages).authors
+  expect(authorsOf("云图文库", ["云图文库", "绿地 云图文库", "降温\n云图文库", "云图文库"])).toBeUndefined()
+  expect(authorsOf("Lan Zhou", ["Cooling\nLan Zhou", "Lan Zhou", "Trees", "Lan Zhou", "Parks"])).toEqual(["Lan Zhou"])
 })
 
 test("the metadata of a program or an embedded figure doesn't replace the paper's own", () => {
@@ -155,6 +174,6 @@ test("the metadata of a program or an embedded figure doesn't replace the paper'
   )
   const opening = "COOLING BY URBAN TREES\nL. Zhou\nAbstract"
   const own = { title: "Cooling by urban trees", authors: ["Lan Zhou"] }
-  expect(workFromMetadata({ info, xmp: figure }, opening)).toEqual(own)
-  expect(workFromMetadata({ info: new Map(), xmp: figure }, opening).authors).toBeUndefined()
+  expect(workFromMetadata({ info, xmp: figure }, [opening])).toEqual(own)
+  expect(workFromMetadata({ info: new Map(), xmp: figure }, [opening]).authors).toBeUndefined()
 })

@@ -21,11 +21,15 @@ export interface Work {
   doi?: string
 }
 
+/** Covers of archives, the title page and its back. */
+const OPENING_PAGES = 3
+
 /**
- * `opening` is the text of the first pages. They don't name the secretary who wrote the file, nor the author and title of
+ * `pages` are the text. The first ones don't name the secretary who wrote the file, nor the author and title of
  * its template or an embedded figure.
  */
-export function workFromMetadata({ info, xmp }: Metadata, opening: string): Work {
+export function workFromMetadata({ info, xmp }: Metadata, pages: readonly string[]): Work {
+  const opening = pages.slice(0, OPENING_PAGES).join("\n")
   const properties = propertiesOf(xmp)
   const documentInfo = infoByName(info)
   const valuesOf = (name: string) => properties.get(name) ?? []
@@ -39,7 +43,7 @@ export function workFromMetadata({ info, xmp }: Metadata, opening: string): Work
   const end = firstValueOf("endingpage")
   return withoutAbsent({
     title: findTitle(rawTitles, opening),
-    authors: findAuthors([creators, [documentInfo.get("author") ?? ""]], opening),
+    authors: findAuthors([creators, [documentInfo.get("author") ?? ""]], opening, pages),
     journal: isBook ? undefined : (firstValueOf("publicationname") ?? subject.journal),
     publisher: firstValueOf("publisher"),
     year: yearIn(firstValueOf("coverdate", "publicationdate", "coverdisplaydate") ?? subject.year),

@@ -111,7 +111,7 @@ test("an archive with names that conflict on some system is imported, and says w
   expect((await project.read("Ch/two.tex")).content).toBe("ch/two.tex")
 })
 
-test("a source in GB18030 becomes UTF-8 for XeLaTeX, unless the document names its encoding", async () => {
+test("a source in GB18030 is read as text, and keeps its bytes", async () => {
   // "正文，结构" in GB18030
   const chapter = Buffer.from("d5fdcec4a3acbde1b9b9", "hex")
   const paper = (preamble: string) => [
@@ -133,8 +133,8 @@ test("a source in GB18030 becomes UTF-8 for XeLaTeX, unless the document names i
     const download = await local.send("GET", `/latex/projects/${id}/download`)
     return filesOf(Buffer.from(await download.arrayBuffer()))
   }
-  expect(await bytesIn(project)).toMatchObject({ "a.csv": chapter })
-  expect(await bytesIn(other)).toMatchObject({ "a.tex": chapter, "b.tex": chapter })
+  for (const each of [project, other])
+    expect(await bytesIn(each)).toMatchObject({ "a.tex": chapter, "a.csv": chapter, "b.tex": chapter })
 })
 
 test("a large import doesn't block saving, and a failed or killed import leaves no files", async () => {
@@ -193,7 +193,11 @@ test("an invalid archive is refused with a reason, and no project is created", a
 test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "a.tex": "% \\documentclass{ctexart} 注释", "paper.tex": DOCUMENT }, "paper.tex", "pdflatex"],
   [{ "a.tex": "\\documentclass[tikz]{standalone}", "src/b.tex": DOCUMENT }, "src/b.tex", "pdflatex"],
-  [{ "letter.tex": DOCUMENT, "main.tex": DOCUMENT, "x.cls": "\\LoadClass{ctexbook}" }, "main.tex", "xelatex"],
+  [
+    { "letter.tex": DOCUMENT, "main.tex": DOCUMENT.replace("article", "x"), "x.cls": "\\LoadClass{ctexbook}" },
+    "main.tex",
+    "xelatex"
+  ],
   [{ "a.tex": DOCUMENT, "b.tex": `${DOCUMENT}\\input{c}`, "c.tex": "正文" }, "b.tex", "xelatex"],
   [{ "a.tex": `${DOCUMENT}\\bibliography{r}`, "b.tex": `${DOCUMENT}\\include{c}`, "c.tex": "" }, "b.tex", "pdflatex"],
   [
@@ -212,7 +216,7 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [
     { "main.tex": `${DOCUMENT}\\input{书/一}`, "书/一.tex": "\\a", "书/印刷.tex": "\\def\\a{4}\\input{../main}" },
     "书/印刷.tex",
-    "xelatex"
+    "pdflatex"
   ],
   [
     {
@@ -225,6 +229,24 @@ test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
   [{ "main.tex": "\\input{class}\\begin{document}", "class.tex": "\\documentclass{book}" }, "main.tex", "pdflatex"],
   [
     { "main.tex": `${DOCUMENT}\\input{手册}`, "手册.tex": "\\verb|\\input{main}| % \\input{main}" },
+    "main.tex",
+    "pdflatex"
+  ],
+  [
+    {
+      "main.tex": "\\input{tex/class}\\begin{document}",
+      "tex/class.tex": "\\documentclass{book}",
+      "tex/a/b/figure.tex": DOCUMENT
+    },
+    "main.tex",
+    "pdflatex"
+  ],
+  [{ "check.tex": DOCUMENT, "thesis.tex": `${DOCUMENT}\\makecover` }, "thesis.tex", "pdflatex"],
+  [{ "a.tex": `${DOCUMENT}\\usepackage{pst-plot}` }, "a.tex", "xelatex"],
+  [{ "a.tex": `${DOCUMENT}\\includegraphics[width=1cm]{图/结构}\\label{图}` }, "a.tex", "pdflatex"],
+  [{ "main.tex": DOCUMENT, "letter.tex": `${DOCUMENT}\\usepackage{fontspec}正文` }, "main.tex", "pdflatex"],
+  [
+    { "main.tex": `${DOCUMENT}\\chapterof{一}\\def\\chapterof#1{\\input{书/#1}}`, "书/一.tex": "正文" },
     "main.tex",
     "xelatex"
   ]

@@ -1,24 +1,27 @@
 // Imports a project from a ZIP file, and exports it as one. Without a cloud, only the disk limits its size.
 
+import { isUtf8 } from "node:buffer"
 import { mkdirSync } from "node:fs"
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import { decodeAnyEncoding, guessEncoding } from "#common/encoding/encoding.ts"
 import { removeSync } from "#common/file-in-use.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
+import type { SourceText } from "#desktop/cloud/import/latex/source/references.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
+import { declaredEncodings, stepsOf } from "#desktop/local/latex/encoding/declarations.ts"
+import { encodeSource, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
-import { expectsUtf8, isInOldEncoding, toUtf8, usualOldEncoding } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
 /** Loaded on demand, because it is rarely needed. */
 const loadZip = () => import("#desktop/local/latex/archive/zip.ts")
 
-export function archiveRoutes({ projects, files }: Latex, directory: string) {
+export function archiveRoutes({ projects, files, encodings }: Latex, directory: string) {
   const uploads = join(directory, "uploads")
   // An import may have been interrupted because the process was killed.
   removeSync(uploads, { recursive: true })
@@ -33,12 +36,12 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
         const sources = await archive.sources()
-        const entry = guessEntryPoint(sources.flatMap(textOf))
+        const texts = sources.flatMap(textOf)
+        const entry = guessEntryPoint(texts)
         if (!entry) throw new HttpError("invalid", messageText("cloud.zipNoTex"))
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
-        const contents = sources.flatMap(({ content }) => content ?? [])
-        const unpacked = expectsUtf8(entry.engine, contents) ? inUtf8(archive.files(), contents) : archive.files()
+        const unpacked = inUtf8(archive.files(), entry.mainFile, sources, texts)
         const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, unpacked)
         // Null means that the installed packages were not checked.
         return {
@@ -54,8 +57,11 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
 
     route("GET", `${PROJECT}/download`, async ({ params }) => {
       // All texts are read here, so the archive is a consistent snapshot. Other files never change.
-      const contents = files.list(projects.get(params.id).id).map((file) => {
-        const text = file.kind === "text" ? files.bytes(file) : undefined
+      const project = projects.get(params.id)
+      const written = new Map(encodings.list(project).map(({ file, encoding }) => [file.id, encoding]))
+      const contents = files.list(project.id).map((file) => {
+        const encoding = written.get(file.id)
+        const text = encoding === undefined ? undefined : encodeSource(files.read(file), encoding)
         const read = file.kind === "directory" ? undefined : () => text ?? files.bytes(file)
         return { path: file.path, modified: new Date(file.updatedAt), read }
       })
@@ -67,7 +73,22 @@ export function archiveRoutes({ projects, files }: Latex, directory: string) {
 const textOf = ({ path, content }: NewFile) =>
   content ? { path, text: decodeAnyEncoding(content.subarray(0, MAX_TEXT_BYTES)) } : []
 
-async function* inUtf8(files: AsyncIterable<NewFile>, sources: readonly Uint8Array[]) {
+async function* inUtf8(
+  files: AsyncIterable<NewFile>,
+  mainFile: string,
+  sources: readonly NewFile[],
+  texts: readonly SourceText[]
+) {
+  const steps = new Map(texts.map((source) => [source.path, stepsOf(source)]))
+  const declared = declaredEncodings(mainFile, (path) => steps.get(path), false)
   const usual = usualOldEncoding(sources)
-  for await (const file of files) yield isInOldEncoding(file) ? toUtf8(file, usual) : file
+  for await (const file of files)
+    yield readNewFile(file, () => ({ declared: declared.get(file.path) ?? declared.get(mainFile), usual }))
+}
+
+/** Returns the encoding of the longest source that isn't UTF-8, since its guess is the safest. */
+function usualOldEncoding(sources: readonly NewFile[]) {
+  const old = sources.flatMap(({ content }) => (content && !isUtf8(content) ? [content] : []))
+  const [longest] = old.toSorted((one, other) => other.length - one.length)
+  return longest && guessEncoding(longest)
 }

@@ -21,18 +21,25 @@ export interface ProjectFile {
   size: number
   updatedAt: string
   deletedAt: string | null
+  /** The encoding in which a text has come. Null if it was pure ASCII, or was created here. */
+  encoding: string | null
+  /** Whether the document had declared that encoding. */
+  isAsDeclared: 0 | 1 | null
 }
 
 /** A folder if it has no content. */
 export interface NewFile {
   path: string
+  /** Of a text with an `encoding`, it is already converted to UTF-8. */
   content?: Uint8Array
+  encoding?: string
+  isAsDeclared?: boolean
 }
 
 const SELECT = `
   SELECT id, project_id AS projectID, path, kind, version, length(content) AS size, updated_at AS updatedAt,
-    deleted_at AS deletedAt
-  FROM latex_file`
+    deleted_at AS deletedAt, encoding, is_as_declared AS isAsDeclared
+  FROM latex_file LEFT JOIN latex_encoding ON file_id = id`
 
 const MAX_RECENT_TEXTS = 50
 
@@ -73,14 +80,16 @@ export function createFiles(database: Database, texts: Texts) {
   function createAll(projectID: string, contents: readonly NewFile[]) {
     const claim = createPathClaims(list(projectID))
     changeProject(projectID, (now) => {
-      for (const { path: raw, content } of contents) {
+      for (const { path: raw, content, encoding, isAsDeclared = false } of contents) {
         const path = requireNewPath(raw)
-        const kind = content ? kindOf(path, content) : "directory"
+        const kind = encoding ? "text" : content ? kindOf(path, content) : "directory"
         claim({ path, kind })
+        const id = randomUUID()
         // node:sqlite can bind an empty array as NULL.
         const sql = `INSERT INTO latex_file (id, project_id, path, kind, version, updated_at, content)
           VALUES (?, ?, ?, ?, 1, ?, coalesce(?, x''))`
-        database.run(sql, randomUUID(), projectID, path, kind, now, content ?? null)
+        database.run(sql, id, projectID, path, kind, now, content ?? null)
+        if (encoding) database.run("INSERT INTO latex_encoding VALUES (?, ?, ?)", id, encoding, Number(isAsDeclared))
       }
     })
   }
@@ -90,8 +99,11 @@ export function createFiles(database: Database, texts: Texts) {
     find,
     get,
     createAll,
+    /** Of a text, the bytes are those of UTF-8. */
     bytes: (file: ProjectFile) => texts.bytes(file.id),
+    read: (file: ProjectFile) => texts.read(file.id),
 
+    /** Like `read`, for an agent that will refer to this version of the text. */
     text({ id, version }: ProjectFile) {
       const text = texts.read(id)
       recentTexts.delete(versionKey(id, version))
@@ -107,6 +119,14 @@ export function createFiles(database: Database, texts: Texts) {
     create(projectID: string, file: NewFile) {
       createAll(projectID, [file])
       return get(projectID, file.path)
+    },
+
+    /** Replaces the bytes of an asset by their text in UTF-8. */
+    becomeText({ id }: ProjectFile, { content, encoding = "utf-8", isAsDeclared = false }: NewFile) {
+      database.transaction(() => {
+        database.run("UPDATE latex_file SET kind = 'text', content = ? WHERE id = ?", content ?? null, id)
+        database.run("INSERT INTO latex_encoding VALUES (?, ?, ?)", id, encoding, Number(isAsDeclared))
+      })
     },
 
     write(file: ProjectFile, text: string) {
@@ -149,7 +169,12 @@ export function createFiles(database: Database, texts: Texts) {
     },
 
     listTrashed: (projectID: string, { offset, limit }: { offset: number; limit: number }) =>
-      select(projectID, "deleted_at IS NOT NULL ORDER BY deleted_at DESC, rowid LIMIT ? OFFSET ?", limit, offset),
+      select(
+        projectID,
+        "deleted_at IS NOT NULL ORDER BY deleted_at DESC, latex_file.rowid LIMIT ? OFFSET ?",
+        limit,
+        offset
+      ),
 
     restore(projectID: string, fileID: string) {
       const [file] = select(projectID, "deleted_at IS NOT NULL AND id = ?", fileID)

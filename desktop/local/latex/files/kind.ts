@@ -25,9 +25,11 @@ const ASSET_TYPES = new Map([
 ])
 
 export function kindOf(path: string, content: Uint8Array): FileKind {
-  const isText = !assetTypeOf(path) && content.length <= MAX_TEXT_BYTES && isUtf8(content) && !content.includes(0)
+  const isText = canBeText(path, content) && isUtf8(content) && !content.includes(0)
   return isText ? "text" : "asset"
 }
+
+export const canBeText = (path: string, content: Uint8Array) => !assetTypeOf(path) && content.length <= MAX_TEXT_BYTES
 
 export const mimeTypeOf = ({ path, kind }: { path: string; kind: FileKind }) =>
   kind === "text" ? "text/plain" : (assetTypeOf(path) ?? "application/octet-stream")

@@ -114,11 +114,10 @@ test("a folder is renamed with its content, or not at all", async () => {
 
 test.for([
   ["图/结果 1.svg", Buffer.from("<svg/>"), "image/svg+xml"],
-  ["gbk.tex", Buffer.from("d5fdcec4", "hex"), "application/octet-stream"]
-] as const)("%s is an asset of a pdfLaTeX project, and is stored unchanged", async ([path, bytes, type]) => {
+  ["损坏.tex", Buffer.concat([Buffer.from("很长的一篇论文"), Buffer.of(0xff)]), "application/octet-stream"]
+] as const)("%s is an asset, and is stored unchanged", async ([path, bytes, type]) => {
   const { url, createProject } = await openLocal()
   const project = await createProject()
-  await project.call("PATCH", "", { engine: "pdflatex" })
   const { storage_url } = z.object({ storage_url: z.string() }).parse((await project.upload(path, bytes)).body)
   expect((await project.call("PUT", `/files/${path}`, { content: "", expected_version: 1 })).status).toBe(409)
   const answer = await fetch(storage_url.replace(LOCAL_BACKEND, url))

@@ -1,13 +1,12 @@
 import * as z from "zod/mini"
 import { LATEX_TRASH_PAGE_SIZE, type LatexFileContent, type TrashedLatexFile } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { isSource } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
-import type { ProjectFile } from "#desktop/local/latex/files/files.ts"
+import { readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
+import type { NewFile, ProjectFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES, mimeTypeOf } from "#desktop/local/latex/files/kind.ts"
-import { expectsUtf8, isInOldEncoding, toUtf8 } from "#desktop/local/latex/files/source-encoding.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { pageIn, PROJECT } from "#desktop/local/latex/projects/routes.ts"
 import type { FileAddresses } from "#desktop/local/storage/files.ts"
@@ -25,17 +24,10 @@ const Write = z.union([
   z.object({ content: z.string(), expected_version: Version })
 ])
 
-export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAddresses) {
+export function fileRoutes({ projects, files, texts, encodings }: Latex, addresses: FileAddresses) {
   const fileAt = ({ id, path }: { id: string; path: string }) => files.get(projects.get(id).id, path)
 
-  const create = (id: string, path: string, content?: Uint8Array) =>
-    fileRecord(files.create(projects.get(id).id, { path, ...(content && { content }) }))
-
-  function projectExpectsUtf8(id: string) {
-    const project = projects.get(id)
-    const sources = files.list(project.id).filter(({ path }) => isSource(path))
-    return expectsUtf8(project.engine, sources.map(files.bytes))
-  }
+  const create = (id: string, file: NewFile) => fileRecord(files.create(projects.get(id).id, file))
 
   const fileRecord = (file: ProjectFile) => ({
     id: file.id,
@@ -50,22 +42,29 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
   })
 
   return [
-    route("GET", `${PROJECT}/files`, ({ params }) => ({
-      files: files.list(projects.get(params.id).id).map(fileRecord)
-    })),
+    route("GET", `${PROJECT}/files`, ({ params }) => {
+      const project = projects.get(params.id)
+      const encodingsByID = new Map(encodings.listForTeX(project).map(({ file, encoding }) => [file.id, encoding]))
+      const records = files.list(project.id).map((file) => {
+        const encoding = encodingsByID.get(file.id) ?? "utf-8"
+        // The editor marks the characters that the encoding lacks.
+        return { ...fileRecord(file), ...(encoding !== "utf-8" && { mime_type: `text/plain; charset=${encoding}` }) }
+      })
+      return { files: records }
+    }),
 
     route("POST", `${PROJECT}/files`, async ({ params, json }) => {
       const { path, content = "" } = await json(Creation, MAX_JSON_BYTES)
-      return create(params.id, path, Buffer.from(content))
+      return create(params.id, { path, content: Buffer.from(content) })
     }),
 
     route("POST", `${PROJECT}/files/upload`, async ({ params, form }) => {
       const { fields, files } = await form(MAX_UPLOAD_BYTES)
       const [file] = files
       if (!file) throw new HttpError("invalid", "Invalid file")
-      const upload = { path: fields.get("path") ?? file.name, content: file.bytes }
-      const { path, content } = isInOldEncoding(upload) && projectExpectsUtf8(params.id) ? toUtf8(upload) : upload
-      return create(params.id, path, content)
+      const path = fields.get("path") ?? file.name
+      const expected = () => encodings.expectationFor(projects.get(params.id), path)
+      return create(params.id, readNewFile({ path, content: file.bytes }, expected))
     }),
 
     route("GET", FILE, ({ params }): LatexFileContent => {
@@ -75,9 +74,10 @@ export function fileRoutes({ projects, files, texts }: Latex, addresses: FileAdd
 
     route("PUT", FILE, async ({ params, json }) => {
       const write = await json(Write, MAX_JSON_BYTES)
-      if ("is_directory" in write) return create(params.id, params.path)
+      if ("is_directory" in write) return create(params.id, { path: params.path })
       // Without a version, only a new file can be written.
-      if (write.expected_version === undefined) return create(params.id, params.path, Buffer.from(write.content))
+      if (write.expected_version === undefined)
+        return create(params.id, { path: params.path, content: Buffer.from(write.content) })
       const file = requireVersion(fileAt(params), write.expected_version)
       if (file.kind !== "text") throw new HttpError("conflict", messageText("local.notText", { path: file.path }))
       return fileRecord(files.write(file, write.content))

@@ -4,6 +4,8 @@ import type { Programs } from "#desktop/local/tex/system/programs.ts"
 export interface Build {
   engine: string
   mainFile: string
+  /** The encoding of the main file, in which TeX quotes it. */
+  encoding: string
   folder: BuildFolder
   programs: Programs
   /** Appends to the job's log, after the log of the engine. */

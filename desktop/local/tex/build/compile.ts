@@ -6,7 +6,6 @@ import { move } from "#common/file-in-use.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
 import { programNamedIn } from "#desktop/cloud/import/latex/source/entry-point.ts"
-import { decodeText } from "#desktop/local/latex/files/kind.ts"
 import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { engineLog, runPasses } from "#desktop/local/tex/build/passes.ts"
@@ -17,6 +16,7 @@ import { ARTIFACTS, type Ending } from "#desktop/local/tex/jobs.ts"
 import type { LoggedError } from "#desktop/local/tex/log.ts"
 import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
 import { copyRecords } from "#desktop/local/tex/synctex.ts"
+import { writeCommands } from "#desktop/local/tex/system/commands.ts"
 import type { Installation } from "#desktop/local/tex/system/installation.ts"
 import { refusedFiles } from "#desktop/local/tex/system/places.ts"
 import { createPrograms } from "#desktop/local/tex/system/programs.ts"
@@ -24,7 +24,11 @@ import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 interface CompileOptions {
   engine: LatexEngine
   mainFile: string
+  /** The encoding of the main file. */
+  encoding: string
   sources: readonly Source[]
+  /** What the PDF will lack if TeX reads these files. */
+  faults: readonly LatexLogError[]
   installation: Installation
   buildFolder: string
   jobFolder: string
@@ -56,13 +60,14 @@ export async function compile(options: CompileOptions): Promise<Ending> {
   if (result.failure !== undefined && result.build.folder.isReused && isStale) result = await attempt(options, watchdog)
 
   const { build, failure, errors, notes } = result
-  const otherEngine = unsupportedEngine(decodeText(main.read()), build.engine)
+  const otherEngine = unsupportedEngine(main.text?.() ?? "", build.engine)
   const log = [options.installation.sandbox ? "" : NO_SANDBOX, otherEngine, await engineLog(build), ...notes]
   await mkdir(options.jobFolder, { recursive: true })
   await writeFile(join(options.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   const texts = textsOf(sources)
-  const located: LatexLogError[] = []
+  const inputs = options.faults.length > 0 ? await recordedInputs(build, origin) : []
+  const located = options.faults.filter(({ file }) => inputs.includes(file ?? ""))
   for (const error of errors) {
     const path = error.file?.endsWith(".bbl") && projectPath(error.file, origin)
     const entry = path && error.line && findEntry(await build.folder.text(path), error.line, texts)
@@ -100,16 +105,17 @@ function unsupportedEngine(text: string, engine: string) {
 }
 
 async function attempt(options: CompileOptions, watchdog: ReturnType<typeof createWatchdog>) {
-  const { mainFile } = options
+  const { mainFile, encoding } = options
   const engine = LATEX_ENGINES[options.engine].program
   const sources = options.sources
     .filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
     .map((source) => (source.path === mainFile ? withEnd(source) : source))
   const folder = await prepareFolder(options.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
+  await writeCommands(folder.home)
   const folders = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
   const programs = createPrograms(options.installation, folders, watchdog.signal)
   const notes = new Set<string>()
-  const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
+  const build: Build = { engine, mainFile, encoding, folder, programs, note: (text) => notes.add(text) }
 
   // The folder contains the sources, and the PDF contains their pictures a second time.
   const expectedBytes = 2 * sources.reduce((sum, { size }) => sum + size, 0)
@@ -130,13 +136,22 @@ async function attempt(options: CompileOptions, watchdog: ReturnType<typeof crea
 const MISSING_END = String.raw`\GenericError{}{LaTeX Error: \string\end{document} is missing}{}{}\end{document}`
 
 function withEnd(source: Source): Source {
-  const { revision, read } = source
-  if (!read) return source
-  const text = decodeText(read())
+  const { revision, read, text: textOf } = source
+  if (!read || !textOf) return source
+  const text = textOf()
   const hasCommand = (name: string) => new RegExp(String.raw`^[^%\n]*\\${name}\s*\{document\}`, "m").test(text)
   if (!hasCommand("begin") || hasCommand("end")) return source
   const end = (text.endsWith("\n") ? "" : "\n") + MISSING_END
   return { ...source, revision: `${revision} with end`, read: () => Buffer.concat([read(), Buffer.from(end)]) }
+}
+
+/** The project's files that TeX has read, and the bibliographies, which other programs read. */
+async function recordedInputs({ folder, mainFile }: Build, origin: Origin) {
+  const files = await folder.list()
+  const record = `${stemOf(mainFile)}.fls`
+  const names = files.includes(record) ? (await folder.text(record)).matchAll(/^INPUT (.+?)\r?$/gm) : []
+  const inputs = Array.from(names, ([, name = ""]) => projectPath(name, origin))
+  return [...inputs, ...files.filter((path) => path.endsWith(".bib"))]
 }
 
 /** The file that a message names, such as "File 'main.bbl' not created by biblatex". */
@@ -161,11 +176,7 @@ function locateInProject(
 }
 
 const textsOf = (sources: readonly Source[]) =>
-  new Map(
-    sources.flatMap(({ path, read }) =>
-      read && /\.(tex|sty|cls|bib)$/i.test(path) ? [[path, () => decodeText(read())]] : []
-    )
-  )
+  new Map(sources.flatMap(({ path, text }) => (text && /\.(tex|sty|cls|bib)$/i.test(path) ? [[path, text]] : [])))
 
 async function moveOutput({ folder, mainFile }: Build, jobFolder: string) {
   const pdf = `${stemOf(mainFile)}.pdf`

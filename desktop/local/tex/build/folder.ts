@@ -16,6 +16,8 @@ export interface Source {
   size: number
   /** Undefined for a folder. */
   read?: () => Uint8Array
+  /** Undefined for an asset. */
+  text?: () => string
 }
 
 const MadeFile = z.object({

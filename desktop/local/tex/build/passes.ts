@@ -15,6 +15,8 @@ const SWITCHES = ["-interaction=nonstopmode", "-file-line-error", "-synctex=1", 
 const RESULT = /\.(pdf|xdv|fls|log|blg|ilg|synctex\.gz)$/
 /** The only message of XeTeX's driver when it could not convert a PostScript picture. */
 const UNCONVERTED = "pdf_link_obj(): passed invalid object"
+/** XeTeX's driver stops at a picture that is missing, and leaves only the first bytes of the PDF. */
+const EMPTY_PDF = "No output PDF file written"
 /** TeX goes on after most errors, but not after these. XeTeX then writes a PDF that ends there. */
 const BROKEN_OFF = /Emergency stop\.|TeX capacity exceeded|This can't happen|That makes 100 errors/
 /** TeX's warning about a new reference or citation. */
@@ -43,9 +45,9 @@ export async function runPasses(build: Build): Promise<readonly LoggedError[]> {
   }
 }
 
-export async function engineLog({ folder, mainFile }: Pick<Build, "folder" | "mainFile">) {
+export async function engineLog({ folder, mainFile, encoding }: Build) {
   const path = `${stemOf(mainFile)}.log`
-  return (await folder.list()).includes(path) ? readLog(join(folder.root, path)) : ""
+  return (await folder.list()).includes(path) ? readLog(join(folder.root, path), encoding) : ""
 }
 
 async function auxiliaryFiles({ folder }: Build) {
@@ -95,7 +97,7 @@ async function runEngine(build: Build) {
     return lacksPicture ? { ...error, message: FAILURES.noConverter } : error
   })
   const failure = exitFailure(engine, exit, errors)
-  const isComplete = hasPdf && errors.length > 0 && !BROKEN_OFF.test(log)
+  const isComplete = hasPdf && errors.length > 0 && !BROKEN_OFF.test(log) && !exit.stderr.includes(EMPTY_PDF)
   if (isComplete && failure instanceof DocumentFailure) return { log, errors: failure.errors }
   const lacksConverter = errors.length === 0 && exit.stderr.includes(UNCONVERTED) && !programs.ghostscript
   if (lacksConverter && (await folder.list()).some((path) => /\.e?ps$/i.test(path)))

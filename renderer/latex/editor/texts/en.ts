@@ -8,7 +8,9 @@ const texts = {
   "quorvel.latex.next": "Next match",
   "quorvel.latex.quoteSelection": "Add to conversation",
   "quorvel.latex.lineError": "Compile error",
-  "quorvel.latex.lostBehindPercent": "The text after % is missing from the PDF. Write a percent sign as \\%."
+  "quorvel.latex.lostBehindPercent": "The text after % is missing from the PDF. Write a percent sign as \\%.",
+  "quorvel.latex.lackingCharacter":
+    "{{encoding}}, the encoding of this file, has no “{{character}}”, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8."
 } as const
 export default texts
 

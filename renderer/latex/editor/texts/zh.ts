@@ -11,5 +11,7 @@ export default {
   "quorvel.latex.next": "下一个",
   "quorvel.latex.quoteSelection": "添加到对话",
   "quorvel.latex.lineError": "编译错误",
-  "quorvel.latex.lostBehindPercent": "% 后面的文字不会出现在 PDF 里。百分号要写成 \\%。"
+  "quorvel.latex.lostBehindPercent": "% 后面的文字不会出现在 PDF 里。百分号要写成 \\%。",
+  "quorvel.latex.lackingCharacter":
+    "“{{character}}”不在这个文件的编码 {{encoding}} 中，PDF 里显示不出来。请改用 LaTeX 命令，或把文档声明的编码改为 utf8。"
 } satisfies Translation<typeof en>

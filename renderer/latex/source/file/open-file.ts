@@ -14,11 +14,12 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 export type OpenFile = ReturnType<typeof createOpenFile>
 
 const REFRESH_VERSION_AFTER_MS = 500
+const JOIN_AGAIN_MS = { first: 4000, max: 300_000 }
 
 export function createOpenFile(tab: TabContext, project: Project) {
   const { state, setState, props, t } = tab
   const { latex } = props.bridge
-  const sharing = createSharing(tab)
+  const sharing = createSharing(tab, (text) => drafts.hasShown(text))
   const drafts = createDrafts(tab, () => sharing.session()?.lastStoredHash())
   const opening = createFreshness()
   /** The id of an open text file. Empty for an asset, because its URL contains its path. */
@@ -70,9 +71,16 @@ export function createOpenFile(tab: TabContext, project: Project) {
     const draft = tab.writable() ? drafts.restore(path, { content, version, hash }) : undefined
     fileID = id
     setState(draft ?? { content, saved: content, version })
+    await joinSharedText(id, isOpen)
+  }
+
+  /** Tries again later, because the service may just be restarting. A cloud without shared texts never has a ticket. */
+  async function joinSharedText(id: string, isOpen: () => boolean, pauseMs = JOIN_AGAIN_MS.first) {
     const renew = () => ticketFor(id)
     const ticket = await renew()
-    if (ticket && isOpen()) sharing.join({ ticket, renew })
+    if (!isOpen()) return
+    if (ticket) sharing.join({ ticket, renew })
+    else setTimeout(joinSharedText, pauseMs, id, isOpen, Math.min(2 * pauseMs, JOIN_AGAIN_MS.max))
   }
 
   async function ticketFor(id: string) {
@@ -149,6 +157,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     problem,
     editable,
     edit,
+    hasShown: drafts.hasShown,
     forgetDraft: drafts.forget
   }
 }

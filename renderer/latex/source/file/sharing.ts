@@ -10,11 +10,16 @@ import {
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 
+const SETTLE_MS = 1000
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 
-export function createSharing({ state, setState, t }: TabContext) {
+/** `hasShown` tells whether the open text was made from a stored one. */
+export function createSharing({ state, setState, t }: TabContext, hasShown: (text: string) => boolean) {
   const [admission, setAdmission] = createSignal<Admission>()
-  const session = createMemo(on(admission, (given) => given && acquireSession(given)))
+  const connection = createMemo(on(admission, (given) => given && acquireSession(given)))
+  /** The server didn't answer in time, so the file is edited without the shared text until it does. */
+  const [isLate, setLate] = createSignal(false)
+  const session = createMemo(() => (isLate() ? undefined : connection()))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
@@ -29,10 +34,20 @@ export function createSharing({ state, setState, t }: TabContext) {
     on([session, () => session()?.hasSynced()], ([currentSession, hasSynced]) => {
       if (!currentSession) return
       if (hasSynced) return mergeDraft(currentSession)
-      const timer = setTimeout(stopSharing, SYNC_TIMEOUT_MS)
+      const timer = setTimeout(editWithoutSession, SYNC_TIMEOUT_MS)
       onCleanup(() => clearTimeout(timer))
     })
   )
+
+  // Joins between two saves: one that is still running would store its words beside those in the shared text.
+  createComputed(() => {
+    const late = isLate() ? connection() : undefined
+    if (!late?.hasSynced() || state.saving || state.composing || state.conflict) return
+    if (late.content() === state.saved) return void setLate(false)
+    // The last save may not have arrived in the shared text yet.
+    const timer = setTimeout(setLate, SETTLE_MS, false)
+    onCleanup(() => clearTimeout(timer))
+  })
 
   createComputed(() => {
     const currentSession = joinedSession()
@@ -47,7 +62,7 @@ export function createSharing({ state, setState, t }: TabContext) {
   function mergeDraft(currentSession: LatexCollaborationSession) {
     const content = currentSession.content()
     batch(() => {
-      if (content === state.saved) currentSession.replace(state.content)
+      if (content === state.saved || hasShown(content)) currentSession.replace(state.content)
       else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
       setMergedSession(currentSession)
@@ -55,16 +70,21 @@ export function createSharing({ state, setState, t }: TabContext) {
   }
 
   /** Otherwise the file would stay read-only. Without a session it is saved with version checks. */
-  function stopSharing() {
+  function editWithoutSession() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
-    setAdmission(undefined)
+    setLate(true)
   }
 
   return {
     session,
     joinedSession,
     problem,
-    join: (given: Admission) => setAdmission(given),
+    /** While the file is already being edited, it joins between two saves. */
+    join: (given: Admission) =>
+      batch(() => {
+        setLate(!state.loading)
+        setAdmission(given)
+      }),
     leave: () => setAdmission()
   }
 }

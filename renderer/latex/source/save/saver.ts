@@ -1,6 +1,6 @@
 // Saves the open file, and resolves conflicts.
 
-import { batch, createEffect, onCleanup } from "solid-js"
+import { batch, createEffect, createMemo, onCleanup } from "solid-js"
 import type { OpenFile } from "#renderer/latex/source/file/open-file.ts"
 import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
@@ -10,7 +10,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 
 export type LatexSaver = ReturnType<typeof createLatexSaver>
 
-const RETRY_MS = 2000
+const SAVE_EVERY_MS = 2000
 const NO_CONFLICT = { conflict: undefined, conflictOpen: false, error: "" }
 
 export function createLatexSaver(tab: TabContext, file: OpenFile) {
@@ -23,10 +23,11 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   /** Resolves to true if the open text is stored. Concurrent calls share one save. */
   const save = () => (runningSave ??= startSave().finally(() => (runningSave = undefined)))
 
-  // A session stores its text by itself as soon as the server answers again.
+  // A session stores its text by itself. Without one, a restored draft would stay unsaved until the next compile.
+  const needsSave = createMemo(() => !file.session() && !state.loading && !state.conflict && file.dirty())
   createEffect(() => {
-    if (!state.saveFailure || file.session()) return
-    const timer = setInterval(save, RETRY_MS)
+    if (!needsSave()) return
+    const timer = setInterval(save, SAVE_EVERY_MS)
     onCleanup(() => clearInterval(timer))
   })
 
@@ -96,8 +97,6 @@ function createUnsharedSaver(
   { blocked, fail }: { blocked: () => boolean; fail: (reason: LatexState["saveFailure"]) => false }
 ) {
   const { state, setState, props } = tab
-  /** Texts whose save seemed to fail. Each may have been stored although the answer was lost. */
-  const possiblyStored = new Set<string>()
 
   async function save() {
     const isOpen = file.capture()
@@ -108,15 +107,14 @@ function createUnsharedSaver(
       if (written === "disk-full") return isOpen() && fail("diskFull")
       const stored = written ?? (isOpen() ? await file.readStored() : undefined)
       if (!isOpen()) return false
-      if (!written) possiblyStored.add(content)
 
       if (!stored || (stored.version === version && stored.content !== content)) return fail("saveFailed")
-      const isOwnText = stored.content === content || stored.content === saved || possiblyStored.has(stored.content)
-      if (!isOwnText) {
+      // An earlier save may have succeeded although its answer was lost.
+      const isKnown = stored.content === content || stored.content === saved || file.hasShown(stored.content)
+      if (!isKnown) {
         setState({ conflict: stored, conflictOpen: true })
         return false
       }
-      possiblyStored.clear()
       setState({ saved: stored.content, version: stored.version })
     }
     return true

@@ -24,7 +24,7 @@ const texts = {
   "session.permission.wants.bash.typeset": "The assistant wants to run a command. It compiles or converts a document",
   "session.permission.wants.edit": "The assistant wants to change a file",
   "session.permission.wants.settings":
-    "The assistant wants to change a special file: it can make programs run commands, or change what the assistant does and may do",
+    "The assistant wants to change a special file: it can make programs run commands or contact a server, or change what the assistant does and may do",
   "session.permission.wants.read": "The assistant wants to read a file",
   "session.permission.wants.mcpResource": "The assistant wants to read what an MCP server offers",
   "session.permission.wants.glob": "The assistant wants to find files by name",
@@ -63,7 +63,7 @@ const texts = {
   "session.permission.starts": "It would start",
   "session.permission.more": "There is more: scroll down",
   "session.permission.changed":
-    "You chose “Always allow”, but the assistant has since changed files that may run with it:",
+    "You have allowed this, but the assistant has since changed files that may run with it:",
   "session.permission.programs": "Git would also use these programs and settings that the folder brings:",
   "session.permission.change": "Proposed change",
   "session.permission.allLines": "Show all {{count}} lines",

@@ -22,7 +22,8 @@ export default {
   "session.permission.wants.bash.commit": "助手想运行这条命令。它会用 Git 记下文件现在的版本",
   "session.permission.wants.bash.typeset": "助手想运行这条命令。它会编译或转换文稿",
   "session.permission.wants.edit": "助手想修改文件",
-  "session.permission.wants.settings": "助手想修改一个特殊文件：它能让程序自动运行命令，或改变助手的行为和权限",
+  "session.permission.wants.settings":
+    "助手想修改一个特殊文件：它能让程序自动运行命令或连接服务器，或改变助手的行为和权限",
   "session.permission.wants.read": "助手想读取文件",
   "session.permission.wants.mcpResource": "助手想读取 MCP 服务提供的资料",
   "session.permission.wants.glob": "助手想按名称查找文件",
@@ -57,7 +58,7 @@ export default {
   "session.permission.openFolder": "项目文件夹",
   "session.permission.starts": "会启动这些程序：",
   "session.permission.more": "下面还有，请往下滚动",
-  "session.permission.changed": "你选过“始终允许”，但助手后来改动了可能会一起运行的文件：",
+  "session.permission.changed": "你允许过这个操作，但助手后来改动了可能会一起运行的文件：",
   "session.permission.programs": "执行时，git 还会用到这个文件夹自带的程序和设置：",
   "session.permission.change": "将要做的修改",
   "session.permission.allLines": "显示全部 {{count}} 行",

@@ -22,7 +22,8 @@ export default {
   "session.permission.wants.bash.commit": "助手想執行這個指令。它會用 Git 記下檔案現在的版本",
   "session.permission.wants.bash.typeset": "助手想執行這個指令。它會編譯或轉換文稿",
   "session.permission.wants.edit": "助手想修改檔案",
-  "session.permission.wants.settings": "助手想修改一個特殊檔案：它能讓程式自動執行命令，或改變助手的行為和權限",
+  "session.permission.wants.settings":
+    "助手想修改一個特殊檔案：它能讓程式自動執行命令或連線伺服器，或改變助手的行為和權限",
   "session.permission.wants.read": "助手想讀取檔案",
   "session.permission.wants.mcpResource": "助手想讀取 MCP 服務提供的資料",
   "session.permission.wants.glob": "助手想依名稱尋找檔案",
@@ -57,7 +58,7 @@ export default {
   "session.permission.openFolder": "專案資料夾",
   "session.permission.starts": "會啟動這些程式：",
   "session.permission.more": "下面還有，請往下捲動",
-  "session.permission.changed": "你選過「一律允許」，但助手後來改動了可能會一起執行的檔案：",
+  "session.permission.changed": "你允許過這個操作，但助手後來改動了可能會一起執行的檔案：",
   "session.permission.programs": "執行時，git 還會用到這個資料夾自帶的程式和設定：",
   "session.permission.change": "將要做的修改",
   "session.permission.allLines": "顯示全部 {{count}} 行",

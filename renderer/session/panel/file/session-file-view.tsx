@@ -5,6 +5,7 @@ import { Dynamic } from "solid-js/web"
 import type { FileContent } from "#common/file.ts"
 import { describeEncodingDoubt } from "#renderer/content/artifact/encoding-doubt.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
+import type { LineCommentState } from "#renderer/content/comment/comment-state.ts"
 import { quoteLines } from "#renderer/content/comment/quote.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
@@ -33,6 +34,14 @@ export function SessionFileView(props: FileViewProps) {
   const language = useLanguage()
   const { t } = language
   const comments = useComments()
+  const { path, review } = untrack(() => ({ ...props }))
+  const commentState = review.commentStateOf(file.tab(path), {
+    // Stored with the file, because the command "add selection to the prompt" reads it there.
+    selected: () => file.selectedLines(path),
+    setSelected: (range) => file.setSelectedLines(path, range)
+  })
+  /** The preview can't show a comment at its line. */
+  const wantsSource = () => comments.focus()?.file === path || commentState.draft().trim() !== ""
   const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
   const loadedContent = () => file.get(props.path)?.content
   const content = createMemo(() => {
@@ -64,11 +73,11 @@ export function SessionFileView(props: FileViewProps) {
             <Show
               when={!needsNoPreview() && slots.filePresentation}
               keyed
-              fallback={<Source {...props} content={content()} />}
+              fallback={<Source path={path} state={commentState} content={content()} />}
             >
               {(Presentation) => (
-                <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
-                  <Source {...props} content={content()} />
+                <Presentation path={props.path} content={content()} wantsSource={wantsSource()}>
+                  <Source path={path} state={commentState} content={content()} />
                 </Presentation>
               )}
             </Show>
@@ -86,14 +95,14 @@ export function SessionFileView(props: FileViewProps) {
   )
 }
 
-function Source(props: FileViewProps & { content: FileContent }) {
+function Source(props: { path: string; state: LineCommentState; content: FileContent }) {
   const file = useFile()
   const viewer = useFileComponent()
   const { view } = useSessionLayout()
   const { t } = useLanguage()
   const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
   const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
-  const { path, review } = untrack(() => ({ ...props }))
+  const { path, state } = untrack(() => ({ ...props }))
   const tab = file.tab(path)
   const scroll = createScrollSync(view().scroll(tab), (position) => view().setScroll(tab, position))
   const lines = () => contents().split(/\r?\n/)
@@ -102,11 +111,7 @@ function Source(props: FileViewProps & { content: FileContent }) {
     origin: "file",
     quote: (range) => quoteLines(lines(), range),
     lines,
-    // Stored with the file, because the command "add selection to the prompt" reads it there.
-    state: review.commentStateOf(tab, {
-      selected: () => file.selectedLines(path),
-      setSelected: (range) => file.setSelectedLines(path, range)
-    })
+    state
   })
 
   return (

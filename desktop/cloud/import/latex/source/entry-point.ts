@@ -24,6 +24,15 @@ const DEFINITION = /\\(?:[egx]?def|let|newif|(?:new|renew|provide)command\*?)\s*
 const CHINESE = packagePattern("ctex(?:art|book|rep|beamer)?|xeCJK")
 const ONLY_XETEX = packagePattern("fontspec|unicode-math|polyglossia|mathspec|xltxtra|xunicode")
 const ONLY_PDFTEX = packagePattern("CJK(?:utf8)?")
+/** pdfTeX leaves out what these packages draw, without a word. */
+const POSTSCRIPT = packagePattern("pstricks(?:-add)?|pst-[a-z0-9-]+")
+/** The names of files, labels and references. They can be in Chinese in any document. */
+const NAMES =
+  /\\(?:include\w*|input|subfile|bibliography|addbibresource|graphicspath|label|\w*ref|\w*cite\w*)\*?\s*(?:\[[^\]]{0,500}\]\s*){0,2}\{[^}]{0,500}\}/g
+/** An input whose name is known only to TeX. */
+const COMPUTED_INPUT = /\\(?:input|include|subfile)\s*\{[^}]{0,500}[\\#]/
+/** The version of a thesis for a plagiarism check has none. */
+const COVER = /\\maketitle\b|titlepage|cover|封面/i
 
 /** The engine that a document names in a comment. It may be unsupported. */
 export const programNamedIn = (text: string) => NAMED_PROGRAM.exec(text)?.[1]?.toLowerCase()
@@ -38,18 +47,22 @@ export function guessEntryPoint(texts: readonly SourceText[]) {
     return { path, text, code, inputs: inputsOf(path, code) }
   })
   const documents = sources.filter(({ path }) => isDocument(path))
+  const ranks = new Map(documents.map((source) => [source, rank(source, sources)]))
+  const rankOf = (source: Source) => ranks.get(source) ?? 0
+  const hasCover = ({ code }: Source) => Number(COVER.test(code))
   // "talk.tex" before "talk-handout.tex".
+  const byName = (left: Source, right: Source) => (documentStem(left.path) < documentStem(right.path) ? -1 : 1)
   const ranked = documents.toSorted(
-    (left, right) => rank(right) - rank(left) || (documentStem(left.path) < documentStem(right.path) ? -1 : 1)
+    (left, right) => rankOf(right) - rankOf(left) || hasCover(right) - hasCover(left) || byName(left, right)
   )
-  const first = withoutSummaries(ranked, sources)[0]
+  const leaders = ranked.filter((source, _, [best = source]) => rankOf(source) === rankOf(best))
+  const [first] = withoutSummaries(leaders, sources)
   const main = first && outermost([first], ranked)
-  return main && { mainFile: main.path, engine: engineOf(main, documents, sources) }
+  return main && { mainFile: main.path, engine: engineOf(main, sources) }
 }
 
-/** Returns the documents with the highest rank, except those that are much shorter than the longest one. */
-function withoutSummaries(ranked: readonly Source[], sources: readonly Source[]) {
-  const leaders = ranked.filter((source, _, [first = source]) => rank(source) === rank(first))
+/** Returns the documents except those that are much shorter than the longest one. */
+function withoutSummaries(leaders: readonly Source[], sources: readonly Source[]) {
   const lengths = new Map(leaders.map((source) => [source, codeOf(withInputs(source, sources)).length]))
   const longest = Math.max(...lengths.values())
   return leaders.filter((source) => (lengths.get(source) ?? 0) * 2 >= longest)
@@ -92,17 +105,22 @@ function withInputs(source: Source, sources: readonly Source[], known = new Set<
   return [source, ...parts.flatMap((part) => (known.has(part) ? [] : withInputs(part, sources, known)))]
 }
 
-const inputsOf = (path: string, code: string) =>
-  new Set(
-    references({ path, text: code })
-      .filter(({ command }) => commands[command]?.kind === "tex")
-      .flatMap(({ target }) => [posix.dirname(path), ""].map((folder) => posix.join(folder, target)))
-      .flatMap((input) => [input, `${input}.tex`])
-  )
+function inputsOf(path: string, code: string, kinds = ["tex"]) {
+  const inputs = references({ path, text: code }).flatMap(({ command, target }) => {
+    const kind = commands[command]?.kind
+    if (!kind || !kinds.includes(kind)) return []
+    const found = [posix.dirname(path), ""].map((folder) => posix.join(folder, target))
+    return found.flatMap((input) => [input, `${input}.${kind}`])
+  })
+  return new Set(inputs)
+}
 
 /** Rates how likely a file is the main file. Each sign counts more than all following ones together. */
-function rank({ path, code }: Source) {
-  const documentClass = DOCUMENT_CLASS.exec(code)?.[1]
+function rank(source: Source, sources: readonly Source[]) {
+  const { path, code } = source
+  // A thesis can have its preamble, with the class, in another file.
+  const preamble = code.includes("\\begin{document}") ? codeOf(withInputs(source, sources)) : code
+  const documentClass = DOCUMENT_CLASS.exec(preamble)?.[1]
   const signs = [
     documentClass !== undefined,
     !PART_CLASSES.includes(documentClass ?? ""),
@@ -117,14 +135,29 @@ function rank({ path, code }: Source) {
   return signs.reduce((sum, isTrue) => sum * 2 + Number(isTrue), 0)
 }
 
-function engineOf(main: Source, documents: readonly Source[], sources: readonly Source[]): LatexEngine {
+function engineOf(main: Source, sources: readonly Source[]): LatexEngine {
   const program = programNamedIn(main.text)
   const namedEngine = OFFERED_ENGINES.find((engine) => engine === program)
   if (namedEngine) return namedEngine
+  const found = filesReadBy(main, sources)
+  const read = found.some(({ code }) => COMPUTED_INPUT.test(code)) ? sources : found
+  const documents = read.filter(({ path }) => isDocument(path))
   const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
   // The classes of journals load fontspec only under XeTeX, so it counts only in .tex files.
-  if (mentions(sources, CHINESE) || mentions(documents, ONLY_XETEX)) return "xelatex"
-  return mentions(documents, /\p{Script=Han}/u) && !mentions(sources, ONLY_PDFTEX) ? "xelatex" : "pdflatex"
+  if (mentions(read, CHINESE) || mentions(documents, ONLY_XETEX) || mentions(documents, POSTSCRIPT)) return "xelatex"
+  const isInChinese = documents.some(({ code }) => /\p{Script=Han}/u.test(code.replace(NAMES, "")))
+  return isInChinese && !mentions(read, ONLY_PDFTEX) ? "xelatex" : "pdflatex"
+}
+
+/** Returns a file with all that it inputs, and the project's own classes and packages. */
+function filesReadBy(main: Source, sources: readonly Source[]) {
+  const read = [main]
+  // The loop appends to the list while it iterates.
+  for (const { path, code } of read) {
+    const inputs = inputsOf(path, code, ["tex", "cls", "sty"])
+    read.push(...sources.filter((source) => inputs.has(source.path) && !read.includes(source)))
+  }
+  return read
 }
 
 /** Matches one of the packages, alone or in a list. */

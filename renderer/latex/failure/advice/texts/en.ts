@@ -4,6 +4,11 @@ const texts = {
   "quorvel.diagnosis.engine.title": "The document needs XeLaTeX",
   "quorvel.diagnosis.engine.detail": "A package or template here doesn’t run under the chosen engine.",
   "quorvel.diagnosis.engine.steps": "Under “Compile options”, switch the engine to XeLaTeX.\nCompile again.",
+  "quorvel.diagnosis.program.title": "Documents can’t run programs",
+  "quorvel.diagnosis.program.detail":
+    "Packages such as minted need another program. A document may come from someone else, so it can’t run any here.",
+  "quorvel.diagnosis.program.steps":
+    "For code, use the listings package, and lstlisting in place of the minted environment.\nMake drawings elsewhere, and include them as PDF files.\nTo keep minted, compile once with its option finalizecache where it works, upload the _minted folder that this creates, and change the option to frozencache.",
   "quorvel.diagnosis.package.title": "A package or class is missing",
   "quorvel.diagnosis.package.detail": "The file is neither in the project nor in the TeX installation.",
   "quorvel.diagnosis.package.steps":
@@ -56,6 +61,11 @@ const texts = {
   "quorvel.diagnosis.item.detail": "A list is empty, or has text before its first entry.",
   "quorvel.diagnosis.item.steps":
     "Begin each entry with \\item, and remove empty lists.\nIf it is the bibliography, cite at least one work.",
+  "quorvel.diagnosis.bibliography.title": "The bibliography is missing",
+  "quorvel.diagnosis.bibliography.detail":
+    "The project doesn’t have this .bib file, so its citations are question marks.",
+  "quorvel.diagnosis.bibliography.steps":
+    "Check the name in \\bibliography or \\addbibresource, and its case.\nIf the file isn’t there, upload it.",
   "quorvel.diagnosis.reference.title": "Unresolved citations or references",
   "quorvel.diagnosis.reference.detail":
     "A key or the bibliography wasn’t found. This also happens when another error ends the compile early.",

@@ -5,6 +5,10 @@ export default {
   "quorvel.diagnosis.engine.title": "文档需要 XeLaTeX",
   "quorvel.diagnosis.engine.detail": "用到的宏包或模板不能在当前引擎下运行。",
   "quorvel.diagnosis.engine.steps": "在“编译选项”中把编译引擎改为 XeLaTeX。\n重新编译。",
+  "quorvel.diagnosis.program.title": "文档不能运行程序",
+  "quorvel.diagnosis.program.detail": "minted 等宏包要借助其他程序。文档可能来自别人，所以在这里不能运行任何程序。",
+  "quorvel.diagnosis.program.steps":
+    "代码改用 listings 宏包排版，把 minted 环境换成 lstlisting。\n图形先在别处生成，再作为 PDF 插入。\n如果要保留 minted，先在能运行它的电脑上用 finalizecache 选项编译，上传生成的 _minted 文件夹，再把选项改为 frozencache。",
   "quorvel.diagnosis.package.title": "缺少宏包或文档类",
   "quorvel.diagnosis.package.detail": "项目和 TeX 中都没有这个文件。",
   "quorvel.diagnosis.package.steps":
@@ -52,6 +56,10 @@ export default {
   "quorvel.diagnosis.item.title": "列表缺少 \\item",
   "quorvel.diagnosis.item.detail": "列表是空的，或第一个条目前有其他文字。",
   "quorvel.diagnosis.item.steps": "每个条目以 \\item 开头，并删去空列表。\n如果出错的是参考文献，至少引用一篇文献。",
+  "quorvel.diagnosis.bibliography.title": "找不到参考文献库",
+  "quorvel.diagnosis.bibliography.detail": "项目中没有这个 .bib 文件，所以引用都显示为问号。",
+  "quorvel.diagnosis.bibliography.steps":
+    "核对 \\bibliography 或 \\addbibresource 中的名称和大小写。\n如果缺少这个文件，把它上传到项目中。",
   "quorvel.diagnosis.reference.title": "有引用没有解析",
   "quorvel.diagnosis.reference.detail": "找不到引用的键或文献库。其他错误使编译提前结束时，也会出现这种情况。",
   "quorvel.diagnosis.reference.steps": "先修复其他错误。\n核对 \\cite 和 \\ref 中的键，并确认 .bib 文件在项目中。",

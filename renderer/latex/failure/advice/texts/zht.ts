@@ -5,6 +5,10 @@ export default {
   "quorvel.diagnosis.engine.title": "文件需要 XeLaTeX",
   "quorvel.diagnosis.engine.detail": "用到的套件或範本無法在目前的引擎下執行。",
   "quorvel.diagnosis.engine.steps": "在「編譯選項」中將編譯引擎改為 XeLaTeX。\n重新編譯。",
+  "quorvel.diagnosis.program.title": "文件不能執行程式",
+  "quorvel.diagnosis.program.detail": "minted 等套件要借助其他程式。文件可能來自別人，所以在這裡不能執行任何程式。",
+  "quorvel.diagnosis.program.steps":
+    "程式碼改用 listings 套件排版，將 minted 環境換成 lstlisting。\n圖形先在別處產生，再作為 PDF 插入。\n如果要保留 minted，請先在能執行它的電腦上以 finalizecache 選項編譯，上傳產生的 _minted 資料夾，再將選項改為 frozencache。",
   "quorvel.diagnosis.package.title": "缺少套件或文件類別",
   "quorvel.diagnosis.package.detail": "專案和 TeX 中都沒有這個檔案。",
   "quorvel.diagnosis.package.steps":
@@ -53,6 +57,10 @@ export default {
   "quorvel.diagnosis.item.title": "清單缺少 \\item",
   "quorvel.diagnosis.item.detail": "清單是空的，或第一個項目前有其他文字。",
   "quorvel.diagnosis.item.steps": "每個項目以 \\item 開頭，並刪除空清單。\n如果出錯的是參考文獻，請至少引用一篇文獻。",
+  "quorvel.diagnosis.bibliography.title": "找不到參考文獻庫",
+  "quorvel.diagnosis.bibliography.detail": "專案中沒有這個 .bib 檔案，所以引用都顯示為問號。",
+  "quorvel.diagnosis.bibliography.steps":
+    "核對 \\bibliography 或 \\addbibresource 中的名稱和大小寫。\n如果缺少這個檔案，請上傳到專案中。",
   "quorvel.diagnosis.reference.title": "有引用沒有解析",
   "quorvel.diagnosis.reference.detail": "找不到引用的鍵或文獻庫。其他錯誤使編譯提前結束時，也會出現這種情況。",
   "quorvel.diagnosis.reference.steps": "先修復其他錯誤。\n核對 \\cite 和 \\ref 中的鍵，並確認 .bib 檔案在專案中。",

@@ -1,24 +1,18 @@
-// Encodes text in encodings whose characters have one or two bytes. Node can only decode them.
+// The characters of encodings whose characters have one or two bytes, and their codes. JavaScript can only decode them.
 
-import type { OldEncoding } from "#common/encoding/encoding.ts"
-
-/** Replaces characters that the encoding lacks by question marks. */
-export function encodeOldText(text: string, encoding: OldEncoding): Buffer {
+/** Takes any encoding that `TextDecoder` knows. Codes of two bytes are one number. */
+export function characterCodes(encoding: string): ReadonlyMap<string, number> {
   const table = tables.get(encoding) ?? makeTable(encoding)
   tables.set(encoding, table)
-  const bytes: number[] = []
-  for (const character of text) {
-    const code = character <= "\x7F" ? character.charCodeAt(0) : (table.get(character) ?? 0x3f)
-    if (code > 0xff) bytes.push(code >> 8)
-    bytes.push(code & 0xff)
-  }
-  return Buffer.from(bytes)
+  return table
 }
 
-const tables = new Map<OldEncoding, ReadonlyMap<string, number>>()
+const tables = new Map<string, ReadonlyMap<string, number>>()
 
-/** Builds the table with Node's decoder, from all single bytes and pairs. Each is on a line of its own, as some are invalid. */
-function makeTable(encoding: OldEncoding) {
+/** Builds the table with the decoder, from all single bytes and pairs. Each is on a line of its own, as some are invalid. */
+function makeTable(encoding: string) {
+  // The decoder takes it for an encoding of Windows.
+  if (encoding === "us-ascii") return new Map<string, number>()
   const codes = Array.from({ length: 0x80 }, (_, index) => 0x80 + index)
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) codes.push((lead << 8) | trail)
@@ -36,6 +30,6 @@ function makeTable(encoding: OldEncoding) {
 }
 
 /** Some characters have two codes, of which programs write only one. It is mostly the first. */
-const isUnusedCode = (encoding: OldEncoding, code: number) =>
+const isUnusedCode = (encoding: string, code: number) =>
   (encoding === "big5" && (code === 0xa2cc || code === 0xa2ce)) ||
   (encoding === "shift_jis" && code >= 0xed00 && code <= 0xeeff)

@@ -1,0 +1,75 @@
+// Tells the signs of fonts whose characters have names or codes of their own. For these, pdf.js returns only the code, so that
+// "p < .05" becomes "p , .05", and "−5" becomes "25" or "5".
+
+import type { Font, Glyph } from "#common/document/pdf/operators.ts"
+import { texCharacter } from "#common/document/pdf/tex-encoding.ts"
+
+/** Stands for a printed character that the file doesn't tell. */
+export const UNKNOWN_SIGN = "\ufffd"
+
+const DIGIT_NAMES = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"]
+
+const upTo = (first: number, characters: string) =>
+  [...characters].map((character, index): [number, string] => [first + index, character])
+
+/** Journals of 1995 to 2012 take their signs from fonts that name them "H11002" and so on. */
+const NUMBERED_NAME = /^H(\d{4,5})$/
+const NUMBERED_SIGNS = new Map([
+  ...upTo(9001, "ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩ"),
+  ...upTo(9251, "αβγδεζηθικλμνξοπρσςτυφχψω"),
+  ...upTo(11001, "+−×÷=±∓"),
+  [11009, "∞"],
+  [11011, "~"],
+  [11015, "≈"],
+  ...upTo(11021, "<>"),
+  ...upTo(11032, "′″°"),
+  ...upTo(11349, "≤≥"),
+  [20841, "|"],
+  ...upTo(20849, "()[]{}")
+])
+
+/** The same fonts without names. Their letters are those of a Greek keyboard. */
+const KEY_FONT = /MathematicalPi-?One|GreekwithMathPi|MPi-?One/i
+const KEYS = "1+2−3×4÷5=6±,<.>;~8°#≤$≥aαbβcψdδeεfφgγhηiιjξkκlλmμnνoοpπrρsσtτuθvωwςxχyυzζCΨDΔFΦGΓJΞLΛPΠSΣUΘVΩ"
+const KEY_SIGNS = new Map(Array.from(KEYS.matchAll(/(.)(.)/gu), ([, key, sign]) => [key!, sign!]))
+
+/** The width of all its mathematical signs. No font has such a comma. */
+const SIGN_WIDTH = 833
+
+/** Some publishers number the signs as TeX does: "C0" is the minus sign, and "C6" is ±. */
+const TEX_NAME = /^C(\d{1,3})$/
+const TEX_FONT = /Adv[A-Z]/
+/** In fonts of letters, "C65" is an A. */
+const hasTexSigns = (names: ReadonlyMap<number, string>) => [...names.values()].some((name) => /^C[12]?\d$/.test(name))
+/** They also call signs by the names of others. */
+const RENAMED: readonly [font: RegExp, signs: Record<string, string>][] = [
+  [/AdvP4C4E74|AdvMathSymb/, { "¼": "=", þ: "+", ð: "(", Þ: ")", "½": "[", "\x8a": "]" }],
+  [/AdvP4C4E51/, { ":": ".", ";": "," }]
+]
+
+/** Whether the codes of a font are the keys of its signs. Publishers have renamed some of these fonts. */
+export const hasKeys = ({ name = "", composite }: Font, glyphs: readonly Glyph[]) =>
+  KEY_FONT.test(name) ||
+  (!composite && glyphs.every(({ unicode, width }) => /^[1-6,.;#$]$/.test(unicode) && Math.abs(width - SIGN_WIDTH) < 1))
+
+export const hasNamedSigns = ({ name: font = "", differences = new Map<number, string>() }: Font) =>
+  RENAMED.some(([pattern]) => pattern.test(font)) ||
+  [...differences.values()].some((name) => NUMBERED_NAME.test(name)) ||
+  (TEX_FONT.test(font) && hasTexSigns(differences))
+
+/** Returns undefined if the font says nothing, and `UNKNOWN_SIGN` for a sign that can't be told. */
+export function signOf({ name: font = "", differences }: Font, { originalCharCode, unicode }: Glyph) {
+  const isCode = unicode === String.fromCharCode(originalCharCode)
+  const name = differences?.get(originalCharCode) ?? ""
+  const [, number] = NUMBERED_NAME.exec(name) ?? []
+  if (number) return NUMBERED_SIGNS.get(Number(number)) ?? (isCode ? UNKNOWN_SIGN : undefined)
+  // Digits in old style are named "one.os" or similar.
+  const digit = name.includes(".") && isCode ? DIGIT_NAMES.indexOf(name.split(".")[0]!) : -1
+  if (digit >= 0) return String(digit)
+  const [, texCode] = TEX_FONT.test(font) ? (TEX_NAME.exec(name) ?? []) : []
+  if (texCode && hasTexSigns(differences!)) return texCharacter(Number(texCode), "OMS")
+  return RENAMED.find(([pattern]) => pattern.test(font))?.[1][unicode]
+}
+
+/** Returns undefined for a character that isn't a key, such as a sign that pdf.js knows. */
+export const signOfKey = (key: string) => KEY_SIGNS.get(key) ?? (/^\w$/.test(key) ? UNKNOWN_SIGN : undefined)

@@ -1,0 +1,138 @@
+// Tells what the fonts of a PDF print for characters of which pdf.js knows only the code.
+
+import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { type Font, fontOf, type Glyph, glyphsOf } from "#common/document/pdf/operators.ts"
+import { hasKeys, hasNamedSigns, signOf, signOfKey, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
+import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
+import { fromSymbolFont } from "#common/document/symbol-font.ts"
+
+export interface SymbolFont {
+  encoding?: TexEncoding
+  /** The family of a font whose codes a PDF writes from U+F020 on, if it isn't Symbol. */
+  family?: string
+  /** Whether the font has more signs than its encoding, so that only control characters are certainly codes. */
+  isExtended?: boolean
+  /** Whether the codes are the keys of the signs. */
+  hasKeys: boolean
+  /** Whether letters and digits are codes too. */
+  hasSignsOnly: boolean
+  /** What is printed for the characters that have been looked up. */
+  printed: Map<string, string>
+}
+
+/** What is known about the fonts of a PDF. */
+export interface SymbolFonts {
+  /** By the names that pdf.js gives to them. */
+  readonly byName: Map<string, SymbolFont>
+  /** Whether pdf.js leaves out some of their signs. */
+  areIncomplete: boolean
+  /** On how many pages the fonts have been looked up. */
+  pages: number
+}
+
+const FAMILIES: readonly [name: RegExp, font: Partial<SymbolFont>][] = [
+  [/CMMIB?\d|MathItalic/, { encoding: "OML" }],
+  [/CMB?SY\d|MathSymbols?\d|-Symbol-\d/, { encoding: "OMS" }],
+  [/CMEX\d|MathExtension|-Extension-\d/, { encoding: "OMX" }],
+  [/CM(?:R|BX|TI|SL|CSC|SS\w*)\d/, { encoding: "OT1", isExtended: true }],
+  [/MSAM\d/, { encoding: "MSA" }],
+  [/MSBM\d/, { encoding: "MSB" }],
+  [/tx[bt]?mi/, { encoding: "OML", isExtended: true }],
+  [/tx[bt]?sys?$/, { encoding: "OMS", isExtended: true }],
+  [/Wingdings-?2/, { family: "Wingdings 2" }],
+  [/Wingdings-?3/, { family: "Wingdings 3" }],
+  [/Wingdings/, { family: "Wingdings" }],
+  [/Webdings/, { family: "Webdings" }],
+  [/Dingbats/, { family: "Dingbats" }],
+  [/MT-?Extra/, { family: "MT Extra" }],
+  // Their codes have no other meaning.
+  [/Awesome|Icon/i, { family: "Icons" }]
+]
+
+/** The lines and arrow heads of TeX's diagrams. */
+const LINES = /LINEW?\d|LCIRCLEW?\d|XY(?:DASH|[AB]TIP|BSQL|CIRC|LINE|QC)/
+const BLANK_NAME = /^\.|space$|^(?:null|tab|[HV]T|[FL]F|CR|control\w+|nonmarkingreturn|uni00[01]\w)$/i
+
+/** In letter heights. */
+const DIGIT_WIDTH = 0.5
+
+// oxlint-disable-next-line no-control-regex -- pdf.js returns them for unknown codes.
+const CONTROL_CHARACTER = /[\x00-\x1f\x7f-\x9f]/
+/** pdf.js leaves out characters with the codes of blanks and soft hyphens. */
+const LEFT_OUT = /^[\s\xad]$/
+const SOFT_HYPHEN = "\xad"
+
+/** Looks up the fonts of a page and the characters that it has of them. */
+export async function learnFonts(page: PDFPageProxy, items: readonly TextItem[], fonts: SymbolFonts) {
+  fonts.pages++
+  for (const [name, glyphs] of await glyphsOf(page)) {
+    const font = fontOf(page, name)
+    const known = fonts.byName.get(name) ?? symbolFontOf(font, name, [...glyphs.values()], items)
+    fonts.byName.set(name, known)
+    for (const glyph of glyphs.values()) {
+      const { unicode } = glyph
+      if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
+        known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
+      fonts.areIncomplete ||= leftOutSign(font, known, glyph) !== undefined
+    }
+  }
+}
+
+function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items: readonly TextItem[]): SymbolFont {
+  // TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other.
+  const isBitmap = font.isType3Font && !items.some(({ fontName, str }) => fontName === name && /[a-z]/i.test(str))
+  const known = isBitmap
+    ? { encoding: bitmapEncodingOf(font, glyphs) }
+    : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
+  const isKeyed = !known && hasKeys(font, glyphs)
+  const hasSignsOnly = isKeyed || known?.family !== undefined || hasNamedSigns(font)
+  return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map() }
+}
+
+/** The × of "2×2" is from one of TeX's fonts as a formula, and from another one as text. */
+function bitmapEncodingOf({ fontMatrix: [scale] = [1] }: Font, glyphs: readonly Glyph[]) {
+  const widths = new Map(
+    glyphs.map(({ originalCharCode, width }) => [originalCharCode, (width * scale!) / DIGIT_WIDTH])
+  )
+  return texEncodingOf({ widths, isRelative: scale !== 1, longestWord: 0 }) ?? "TS1"
+}
+
+/** Returns a sign that pdf.js leaves out, or undefined if the character is blank. */
+export function leftOutSign(font: Font, known: SymbolFont, glyph: Glyph) {
+  const { unicode, originalCharCode } = glyph
+  if (!LEFT_OUT.test(unicode)) return undefined
+  // Only a name tells that the code of a space, or what the PDF declares a tab, is a sign.
+  const isCode = unicode !== " " && unicode === String.fromCharCode(originalCharCode)
+  const sign = isCode ? printedSign(font, known, glyph) : signOf(font, glyph)
+  // Some programs declare every hyphen and minus sign a soft hyphen.
+  const isHyphen = unicode === SOFT_HYPHEN && glyph.width > 0 && (glyph.isInFont || font.missingFile)
+  return sign ?? (isHyphen ? "-" : undefined)
+}
+
+/** Returns undefined if the character is blank, or what pdf.js reads is right. */
+function printedSign(font: Font, { encoding, family, hasKeys: isKeyed }: SymbolFont, glyph: Glyph) {
+  const { originalCharCode: code, unicode } = glyph
+  const named = signOf(font, glyph) ?? (isKeyed ? signOfKey(unicode) : undefined)
+  if (named) return named
+  const isCode = unicode === String.fromCharCode(code) && !font.composite
+  const sign = isCode && family && code > 0x20 ? fromSymbolFont(code, family) : unicode
+  if (sign !== unicode) return sign
+  if (!CONTROL_CHARACTER.test(unicode)) return undefined
+  const character = encoding ? texCharacter(code, encoding) : family ? unicode : fromWindows(unicode, font)
+  if (!CONTROL_CHARACTER.test(character)) return character
+  return isPrinted(font, glyph) ? UNKNOWN_SIGN : undefined
+}
+
+/** Many programs write the signs that Windows has at these codes, such as "•". */
+const fromWindows = (character: string, { composite }: Font) =>
+  /[\x80-\x9f]/.test(character) && !composite
+    ? new TextDecoder("windows-1252").decode(Buffer.from(character, "latin1"))
+    : character
+
+function isPrinted({ name = "", differences, missingFile, isType3Font }: Font, glyph: Glyph) {
+  const glyphName = differences?.get(glyph.originalCharCode)
+  if (LINES.test(name) || (glyphName && BLANK_NAME.test(glyphName))) return false
+  // Another font is taken for one that isn't embedded. It has the characters with a name.
+  if (missingFile) return glyphName !== undefined
+  return glyph.width > 0 && (glyph.isInFont || isType3Font === true)
+}

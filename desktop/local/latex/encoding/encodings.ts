@@ -1,0 +1,129 @@
+// Decides in which encoding each text of a project is written, for TeX and for a download. The database has all texts in
+// UTF-8.
+
+import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
+import { hasCharacter, withoutComment } from "#common/latex/source-encoding.ts"
+import { textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
+import { declaredEncodings, type Step, stepsOf } from "#desktop/local/latex/encoding/declarations.ts"
+import { type Expectation, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
+import type { Files, ProjectFile } from "#desktop/local/latex/files/files.ts"
+import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
+
+/** Sources without references to others. */
+const SOURCE = /\.(bib|bst|bbl)$/i
+
+interface Document {
+  id: string
+  engine: LatexEngine
+  mainFile: string
+}
+
+export interface WrittenText {
+  file: ProjectFile
+  encoding: string
+}
+
+export function createEncodings(files: Files, texts: Texts) {
+  const examinedProjects = new Set<string>()
+  const sources = new Map<string, { revision: string; steps: readonly Step[] }>()
+
+  /** Reads a source again only if it has changed, because this runs after every pause in typing. */
+  function stepsIn({ id, version, path }: ProjectFile) {
+    if (!textual(path)) return []
+    const revision = `${version} ${path}`
+    const known = sources.get(id)
+    if (known?.revision === revision) return known.steps
+    const steps = stepsOf({ path, text: texts.read(id) })
+    sources.set(id, { revision, steps })
+    return steps
+  }
+
+  /** Earlier versions kept sources in old encodings as assets, which nobody could edit. */
+  function recognizeAssets(document: Document) {
+    const assets = files
+      .list(document.id)
+      .filter(({ kind, path }) => kind === "asset" && (textual(path) || SOURCE.test(path)))
+    for (const asset of assets) {
+      const expected = () => expectationFor(document, asset.path)
+      const file = readNewFile({ path: asset.path, content: files.bytes(asset) }, expected)
+      if (file.encoding) files.becomeText(asset, file)
+    }
+  }
+
+  function readDeclarations(document: Document) {
+    const { id, engine, mainFile } = document
+    if (!examinedProjects.has(id)) {
+      examinedProjects.add(id)
+      recognizeAssets(document)
+    }
+    const written = files.list(id).filter(({ kind }) => kind === "text")
+    const steps = new Map(written.map((file) => [file.path, stepsIn(file)]))
+    const stepsAt = (path: string) => steps.get(path)
+    const isXeTeX = LATEX_ENGINES[engine].program === "xelatex"
+    const declared = declaredEncodings(mainFile, stepsAt, false)
+    const expected = isXeTeX ? declaredEncodings(mainFile, stepsAt, true) : declared
+
+    /** The encoding in which the file has come. If it was the declared one, it follows a new declaration. */
+    function ownEncoding({ path, encoding, isAsDeclared }: ProjectFile) {
+      return encoding && isAsDeclared && declared.has(path) ? (declared.get(path) ?? "utf-8") : encoding
+    }
+
+    const known = written.filter((file) => textual(file.path) && ownEncoding(file))
+    const read = known.filter(({ path }) => expected.has(path))
+    const longestFirst = (read.length > 0 ? read : known).toSorted((one, other) => other.size - one.size)
+    const used = longestFirst.flatMap((file) => ownEncoding(file) ?? [])
+    return {
+      written,
+      declared,
+      expected,
+      ownEncoding,
+      /** LaTeX reads UTF-8 without a declaration. */
+      usual: used.includes("utf-8") ? "utf-8" : used[0],
+      // A class can declare several encodings, and choose one by its options. Then the other files show which.
+      isTrusted: read.length === 0 || read.some((file) => ownEncoding(file) === expected.get(file.path)),
+      /** XeTeX expects UTF-8 unless a source names another encoding. */
+      isReadAsUtf8: isXeTeX && ![...steps.values()].flat().some((step) => "encoding" in step && step.isForXeTeX)
+    }
+  }
+
+  /** All texts of a project, with the encodings in which they are written. */
+  function list(document: Document): WrittenText[] {
+    const { written, expected, ownEncoding, usual, isTrusted } = readDeclarations(document)
+    return written.map((file) => {
+      const declaration = isTrusted ? (expected.get(file.path) ?? expected.get(document.mainFile)) : undefined
+      // LaTeX can read nothing else as UTF-8, so the first edit converts such a file.
+      const isConverted = file.version > 1 && isTrusted && expected.get(file.path) === "utf-8"
+      const encoding = (isConverted ? "utf-8" : ownEncoding(file)) ?? declaration ?? usual ?? "utf-8"
+      return { file, encoding }
+    })
+  }
+
+  /** What is known of the encoding of a file that is added. */
+  function expectationFor(document: Document, path: string): Expectation {
+    const { declared, usual } = readDeclarations(document)
+    return { declared: declared.get(path) ?? declared.get(document.mainFile), usual }
+  }
+
+  return {
+    list,
+    expectationFor,
+
+    /** Like `list`, for the copies that TeX reads. */
+    listForTeX: (document: Document) =>
+      readDeclarations(document).isReadAsUtf8
+        ? list(document).map((text) => ({ ...text, encoding: "utf-8" }))
+        : list(document)
+  }
+}
+
+/** The first character of each line that LaTeX can't read in this encoding. */
+export function lackingCharacters(text: string, encoding: string) {
+  return text.split("\n").flatMap((line, index) => {
+    const character = Array.from(withoutComment(line)).find((each) => !hasCharacter(encoding, each))
+    return character === undefined ? [] : [{ line: index + 1, character }]
+  })
+}
+
+/** LaTeX would print other characters in their place, or stop with errors that nobody understands. */
+export const withoutLackingCharacters = (text: string, encoding: string) =>
+  text.replace(/[^\0-\x7F]/gu, (character) => (hasCharacter(encoding, character) ? character : ""))

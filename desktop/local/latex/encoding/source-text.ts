@@ -1,0 +1,69 @@
+// Converts sources between their own encodings and UTF-8, in which the database, the editor and the agent have them.
+
+import { characterCodes } from "#common/encoding/codes.ts"
+import { encodeText } from "#common/encoding/encode.ts"
+import { guess } from "#common/encoding/encoding.ts"
+import type { NewFile } from "#desktop/local/latex/files/files.ts"
+import { canBeText } from "#desktop/local/latex/files/kind.ts"
+
+export interface Expectation {
+  /** The encoding in which LaTeX reads the file. Undefined if the document doesn't say. */
+  declared?: string | undefined
+  /** Decides between two encodings that are equally likely. */
+  usual?: string | undefined
+}
+
+/** An encoding of all Unicode characters. */
+const COMPLETE = /^(utf-|gb18030$)/
+const LATIN = /^(iso-8859-\d+|windows-125[0247]|macintosh)$/
+/** Text has no control characters except white space and the end mark of DOS. */
+// oxlint-disable-next-line no-control-regex -- These characters mark a binary file.
+const NO_TEXT = /[\0-\x08\x0B\x0E-\x19\x1B-\x1F\uFFFD]/
+/** TeX's notation for the bytes of characters in UTF-8. */
+const NOTATION = /(?:\^\^[89a-f][\da-f])+/g
+
+/** Converts a text to UTF-8. Returns the same file if it is no text, or couldn't be written back byte for byte. */
+export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
+  const { path, content } = file
+  if (!content || !canBeText(path, content) || !content.some((byte) => byte > 0x7f || byte === 0)) return file
+  const expected = expect()
+  const encoding = encodingOf(content, expected)
+  if (!encoding) return file
+  const text = decodeSource(content, encoding)
+  if (NO_TEXT.test(text) || !encodeSource(text, encoding).equals(content)) return file
+  return { path, content: Buffer.from(text), encoding, isAsDeclared: encoding === expected.declared }
+}
+
+/** Returns undefined if the text makes no sense in any encoding, for example because it mixes several. */
+function encodingOf(bytes: Uint8Array, { declared, usual }: Expectation): string | undefined {
+  const { encoding, isDoubtful = false, other } = guess(bytes)
+  if (encoding.startsWith("utf-") && !isDoubtful) return encoding
+  // Any bytes are a text in Latin-1, also those of a Chinese text.
+  const isContradicted = LATIN.test(declared ?? "") && !isDoubtful && !LATIN.test(encoding)
+  const canBeDeclared = declared !== undefined && declared !== "utf-8" && !isContradicted
+  if (canBeDeclared && !decodeSource(bytes, declared).includes("\uFFFD")) return declared
+  if (isDoubtful && !other) return undefined
+  return usual !== undefined && usual === other ? usual : encoding
+}
+
+/**
+ * A character that the encoding lacks is written in TeX's notation for its bytes. So it isn't lost, and neither are the
+ * characters beside it.
+ */
+export function encodeSource(text: string, encoding: string) {
+  if (COMPLETE.test(encoding)) return encodeText(text, encoding)
+  const codes = characterCodes(encoding)
+  const notationOf = (character: string) => Buffer.from(character).toString("hex").replace(/../g, "^^$&")
+  const known = text.replace(/[^\0-\x7F]/gu, (character) => (codes.has(character) ? character : notationOf(character)))
+  return encodeText(known, encoding)
+}
+
+function decodeSource(bytes: Uint8Array, encoding: string) {
+  const text = new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+  if (COMPLETE.test(encoding)) return text
+  const codes = characterCodes(encoding)
+  return text.replace(NOTATION, (notation) => {
+    const characters = Buffer.from(notation.replaceAll("^^", ""), "hex").toString()
+    return [...characters].some((each) => each === "\uFFFD" || codes.has(each)) ? notation : characters
+  })
+}

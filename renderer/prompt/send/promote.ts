@@ -103,7 +103,7 @@ async function promote(input: DraftPromotion) {
     announceQuorvelSessionCreated(session.id, session.directory, draftID)
     await untilCompositionEnds()
     if (draftID) {
-      await tabs.promoteDraft(draftID, tab)
+      await tabs.promoteDraft(draftID, { ...tab, directory: session.directory })
       replacements.set(input.prompt, prompt)
       return
     }

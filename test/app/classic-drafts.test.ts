@@ -28,12 +28,10 @@ test("what was begun in the classic design is listed as a draft, also after a re
     await expect.poll(() => desk.editor.innerText()).not.toMatch(/\S/)
     await desk.editor.fill(text)
     await rowOf(desk, text).waitFor()
-    await rowOf(desk, "随便问问").click()
-    await desk.page.locator("main").getByText("随便问问").waitFor()
   }
-  await desk.app.screenshot("/tmp/drafts-work/classic-after.png")
 
   await desk.restart()
+  await expect.poll(() => desk.editor.innerText()).toContain("请润色摘要")
   for (const design of ["classic", "workbench"] as const) {
     await switchDesign(desk, design)
     for (const text of Object.values(drafts)) {
@@ -41,10 +39,33 @@ test("what was begun in the classic design is listed as a draft, also after a re
       await expect.poll(() => desk.editor.innerText()).toContain(text)
     }
   }
-  await desk.app.screenshot("/tmp/drafts-work/new-after.png")
-  // A draft that is left without text leaves no tab behind, and neither does one that was sent.
+  // The blank draft of the start has left no tab behind.
   expect(await desk.page.locator('[data-slot="tab-title"]').count()).toBe(2)
   expect(desk.app.errors).toEqual([])
+})
+
+test("the panel of a project lists its drafts too, and a draft that was sent leaves no tab", async () => {
+  await using desk = await openClassic()
+  const { page, editor, model } = desk
+  await page.getByRole("button", { name: "在“Quorvel”中新建对话" }).click()
+  await editor.fill("请润色摘要")
+  await rowOf(desk, "回复审稿人").click()
+  await page.locator("main").getByText("回复审稿人").waitFor()
+  // Wide enough for the panel to stay open.
+  await desk.app.resize(1400, 860)
+  await page.getByRole("button", { name: "显示或隐藏侧边栏" }).click()
+  const panel = page.locator('[data-component="classic-panel"]')
+  await panel.getByRole("link", { name: "请润色摘要" }).click()
+  await expect.poll(() => editor.innerText()).toContain("请润色摘要")
+
+  model.say("润色好了")
+  await editor.click()
+  await page.keyboard.press("Enter")
+  await page.getByText("润色好了").waitFor()
+  await expect.poll(() => panel.getByText("草稿").count()).toBe(0)
+  await switchDesign(desk, "workbench")
+  await page.getByText("润色好了").waitFor()
+  expect(await page.locator('[data-slot="tab-title"]').count()).toBe(1)
 })
 
 test("texts that an earlier version has stored with their directories become drafts", async () => {

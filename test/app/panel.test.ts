@@ -408,7 +408,6 @@ test("the review of a folder without git offers a first version above the change
   await page.getByRole("tab", { name: "更改" }).click()
   await review.getByText("引言").waitFor()
   await review.getByRole("button", { name: "保存第一个版本" }).waitFor()
-  await desk.app.screenshot("/tmp/drafts-work/review-1.png")
 
   const { data: sessions } = await client.session.list()
   for (let count = 0; count < 60; count++) {
@@ -421,5 +420,4 @@ test("the review of a folder without git offers a first version above the change
   await review.getByRole("button", { name: "保存第一个版本" }).click()
   await review.getByRole("button", { name: "未提交的更改" }).waitFor()
   await review.getByText("还没有更改", { exact: true }).waitFor()
-  await desk.app.screenshot("/tmp/drafts-work/review-2.png")
 })

@@ -147,8 +147,8 @@ function createTabs() {
   }
 
   /**
-   * Opens the latest draft with text in a project, or else a blank one. For the classic design, whose lists of a
-   * project's conversations contain no drafts.
+   * Opens the latest draft with text in a directory, or else a blank one. For addresses of the classic design that name
+   * only the directory.
    */
   async function continueDraft(place: Omit<DraftPlace, "worktree">, options: Pick<DraftNavigation, "replace"> = {}) {
     const isInPlace = (draft: DraftTab) =>

@@ -118,15 +118,18 @@ const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length)
 function createOlderTurn(isWanted: Accessor<boolean>) {
   const sync = useSync()
   const { params } = useSessionLayout()
-  function findSource() {
+  type Source = { sessionID: string; revert: string | undefined }
+  function findSource(last: Source | undefined) {
     const { session } = sync()
     const { id: sessionID } = params
-    if (!sessionID || !isWanted() || !session.history.more(sessionID)) return undefined
+    // A panel that opens again needn't read the conversation again.
+    if (!isWanted()) return last?.sessionID === sessionID ? last : undefined
+    if (!sessionID || !session.history.more(sessionID)) return undefined
     return { sessionID, revert: session.get(sessionID)?.revert?.messageID }
   }
-  const source = createMemo(findSource, undefined, { equals: sameJSON })
+  const source = createMemo<Source | undefined>(findSource, undefined, { equals: sameJSON })
 
-  async function find({ sessionID, revert }: { sessionID: string; revert: string | undefined }) {
+  async function find({ sessionID, revert }: Source) {
     for await (const page of sync().session.history.readPages(sessionID)) {
       const messages = page.map(({ info }) => info)
       const turns = messagesBeforeRevert(messages, revert).filter((message) => message.role === "user")

@@ -55,6 +55,7 @@ export const QUORVEL_REQUESTS = {
   "quorvel.importDocuments": request<(mode: DocumentImportMode) => DocumentImportResult>("quorvel-import-documents"),
 
   "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
+  "quorvel.managedWorkspace.list": scoped<() => string[]>("managed-workspace-list"),
   "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
   "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
   "quorvel.managedWorkspace.read":

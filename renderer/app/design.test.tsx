@@ -243,7 +243,7 @@ test.for(["is chosen for its project", "replaces one that is down"])(
     const own = await startServer()
     const other = await startServer({ files: { "基金/a.md": "" } })
     const disk = createDisk()
-    const { shown, unmount } = await openApp(own, disk)
+    const { address, shown, unmount } = await openApp(own, disk)
     await expect.element(editor).toBeVisible()
     shown().servers.store(other.connection)
     const server = ServerConnection.key(other.connection)
@@ -251,7 +251,7 @@ test.for(["is chosen for its project", "replaces one that is down"])(
     shown().settings.general.setNewLayoutDesigns(false)
     await expect.element(rail).toBeVisible()
     shown().navigate(legacyNewSessionHref(own.directory))
-    await expect.poll(() => shown().location.search).toBe("")
+    await expect.poll(address).toContain(`${legacyNewSessionHref(own.directory)}?draftId=`)
     await expect.element(editor).toHaveFocus()
     await userEvent.fill(editor, "写到一半")
 

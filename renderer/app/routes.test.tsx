@@ -340,7 +340,7 @@ test.for(["by the shortcut", "by the button"])("the review opened %s says that t
   await expect.element(editor).toBeVisible()
   if (how === "by the button") await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
   else await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
-  await expect.element(page.getByText(/还没有更改|上一轮没有更改文件/)).toBeVisible()
+  await expect.element(page.getByText("助手还没有更改文件")).toBeVisible()
 })
 
 test("without snapshots, the page doesn't say that the last turn has changed nothing", async () => {
@@ -351,5 +351,5 @@ test("without snapshots, the page doesn't say that the last turn has changed not
   await openApp(server, sessionHref(ServerConnection.key(server.connection), sessionID))
   await expect.element(page.getByText("写好了")).toBeVisible()
   await userEvent.keyboard("{Control>}{Shift>}R{/Shift}{/Control}")
-  await expect.element(page.getByText("没有记录上一轮的更改")).toBeVisible()
+  await expect.element(page.getByText("没有记录助手最近的更改")).toBeVisible()
 })

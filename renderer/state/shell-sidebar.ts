@@ -33,8 +33,8 @@ export interface ShellSidebar {
   close(): void
   /** Shows the conversation if something covers it. */
   reveal(): void
-  /** Shows a conversation. A directory means its new conversation, which has no draft id in the classic design. */
-  showConversation(target?: { sessionID: string } | { draftID: string } | { directory: string }): void
+  /** Shows a conversation in place of the documents, also if it opens later. */
+  showConversation(target?: { sessionID: string } | { draftID: string }): void
   /** Whether a panel of the workbench is open beside the conversation. */
   panelOpen(): boolean
   hidePanel(): void

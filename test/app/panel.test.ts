@@ -196,12 +196,12 @@ test("changes can be commented line by line, and the comments are sent with the 
   git("init")
   await expect.poll(async () => (await client.vcs.get()).data.branch).toBeDefined()
   // Before the first commit there is nothing to compare with: every file would count as new.
-  expect(await comparisons()).toEqual(["上一轮的更改"])
+  expect(await comparisons()).toEqual(["助手最近的更改"])
   git("add", ".")
   git("commit", "-m", "初稿")
-  await expect.poll(comparisons).toEqual(["未提交的更改", "上一轮的更改"])
+  await expect.poll(comparisons).toEqual(["未提交的更改", "助手最近的更改"])
   git("switch", "-c", "改写")
-  await expect.poll(comparisons).toEqual(["未提交的更改", "本分支的更改", "上一轮的更改"])
+  await expect.poll(comparisons).toEqual(["未提交的更改", "本分支的更改", "助手最近的更改"])
 
   await send("改中间", edit("第 250 段\n", "中间一段\n"))
   await review.getByText("已修改").waitFor()
@@ -386,7 +386,7 @@ test("the review of a folder without git saves a first version, while an answer 
   await page.getByRole("tab", { name: "更改" }).click()
   const review = page.locator('[data-component="session-review-panel"]')
   await review.getByRole("button", { name: "保存第一个版本" }).click()
-  await review.getByText("还没有更改").waitFor()
+  await review.getByText("还没有更改", { exact: true }).waitFor()
   rest.resolve()
   await page.getByText("想好了。").waitFor()
 
@@ -394,4 +394,30 @@ test("the review of a folder without git saves a first version, while an answer 
   await page.evaluate("dispatchEvent(new Event('focus'))")
   await review.getByText("新的一段").waitFor()
   await review.getByRole("button", { name: "未提交的更改" }).waitFor()
+})
+
+test("the review of a folder without git offers a first version above the changes, also of a turn that isn't loaded", async () => {
+  await using desk = await openDesk({ files: { "论文.tex": "第一章\n" } })
+  const { page, client, model } = desk
+  const review = page.locator('[data-component="session-review-panel"]')
+  const change = { filePath: "论文.tex", oldString: "第一章", newString: "第一章 引言" }
+  model.say([{ call: "edit", with: change }], "改好了")
+  await desk.send("加标题")
+  await page.getByText("改好了").waitFor()
+  await openSidePanel(page)
+  await page.getByRole("tab", { name: "更改" }).click()
+  await review.getByText("引言").waitFor()
+  await review.getByRole("button", { name: "保存第一个版本" }).waitFor()
+
+  const { data: sessions } = await client.session.list()
+  for (let count = 0; count < 60; count++) {
+    const parts = [{ type: "text" as const, text: `第 ${count} 句` }]
+    await client.session.prompt({ sessionID: sessions[0]!.id, noReply: true, parts })
+  }
+  await page.reload()
+  await page.getByText("第 59 句").waitFor()
+  await review.getByText("引言").waitFor()
+  await review.getByRole("button", { name: "保存第一个版本" }).click()
+  await review.getByRole("button", { name: "未提交的更改" }).waitFor()
+  await review.getByText("还没有更改", { exact: true }).waitFor()
 })

@@ -53,6 +53,7 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
     draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
 
     "quorvel.managedWorkspace.ensure": (_, id) => workspaces().ensure(id),
+    "quorvel.managedWorkspace.list": () => workspaces().list(),
     "quorvel.managedWorkspace.inspect": (_, directory) => workspaces().inspect(directory),
     "quorvel.managedWorkspace.files": (_, directory) => workspaces().files(directory),
     "quorvel.managedWorkspace.read": (_, directory, path) => workspaces().read(directory, path),

@@ -34,6 +34,12 @@ export function createManagedWorkspaces(root: string) {
     return folder
   }
 
+  /** Returns the folders that were created for conversations. */
+  async function list() {
+    const entries = await ignoreMissing(workspaces, readdir(workspaces, { withFileTypes: true }))
+    return (entries ?? []).filter((entry) => entry.isDirectory()).map(({ name }) => join(workspaces, name))
+  }
+
   async function inspect(folder: string) {
     if (!isAbsolute(folder)) return { managed: false }
     const [real, realRoot] = await Promise.allSettled([realpath(folder), realpath(workspaces)])
@@ -102,7 +108,7 @@ export function createManagedWorkspaces(root: string) {
     return { type: "text", content: await readFile(file, "base64"), encoding: "base64" } as const
   }
 
-  return { ensure, inspect, resolveFolder, resolveFile, files, read }
+  return { ensure, list, inspect, resolveFolder, resolveFile, files, read }
 }
 
 /** Returns undefined for a file that has been deleted meanwhile, for example by a compile. */

@@ -7,11 +7,9 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -55,8 +53,6 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
   const slots = useInterfaceSlots()
   const { os } = usePlatform()
   const { t } = useLanguage()
-  const { general } = useSettings()
-  const conversations = useConversationNavigation()
   const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
 
   // Links wait in the bridge until the user has signed in.
@@ -79,10 +75,6 @@ function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
     server.projects.open(directory)
     server.projects.touch(directory)
     sidebar?.reveal()
-    if (!general.newLayoutDesigns()) {
-      const search = prompt ? `?${new URLSearchParams({ prompt })}` : ""
-      return conversations.openNew(directory, search)
-    }
     sidebar?.showConversation({ draftID })
     await tabs.newDraft({ server: server.key(), directory }, prompt, undefined, { draftID })
   }

@@ -13,6 +13,7 @@ import { sessionAfter, sidebarRows } from "#renderer/layout/sessions/list/sessio
 import { createSidebarOrganization } from "#renderer/layout/sessions/organization.ts"
 import { createSidebarActions } from "#renderer/layout/sessions/sessions-actions.ts"
 import { createSessionStart } from "#renderer/layout/sessions/start.ts"
+import { adoptStoredPrompts } from "#renderer/layout/sessions/stored-prompts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -124,6 +125,8 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const draftMenu = createSidebarDraftSession({ scope, server: bundle, tabs, remember })
 
   createEffect(() => authorized() && homeSessions().watch())
+  // oxlint-disable-next-line solid/reactivity -- the accessors are handed on, not read
+  adoptStoredPrompts(bundle, authorized)
   createEffect(on(activeID, (id) => id && activity.markViewed(id), { defer: true }))
   createEffect(() =>
     bundle().sdk.event.listen(({ details: { type, properties } }) => {

@@ -349,7 +349,7 @@ test("in the classic design a conversation opens at its folder's address, whatev
 
   await page.getByRole("button", { name: /^在“?论文/ }).click()
   await expect.poll(() => location.pathname).toBe(legacyNewSessionHref(server.directory))
-  expect(tabs.store).toEqual([])
+  expect(tabs.store).toEqual([expect.objectContaining({ type: "draft", directory: server.directory })])
 })
 
 test("a damaged arrangement keeps its valid entries", async () => {

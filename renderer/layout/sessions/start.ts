@@ -5,7 +5,6 @@ import { type Accessor, createComputed, on, onCleanup } from "solid-js"
 import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createState } from "#renderer/kit/state.ts"
-import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -39,7 +38,6 @@ export function createSessionStart(input: {
   const { t } = useLanguage()
   const workspaces = useManagedWorkspaces()
   const pickDirectory = useDirectoryPicker()
-  const conversations = useConversationNavigation()
   const hasTabs = useSettings().general.newLayoutDesigns
   const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
     phase: "idle"
@@ -57,12 +55,8 @@ export function createSessionStart(input: {
     async commit(directory, draftID, signal) {
       if (!sidebar.authorized()) throw new Error("账号不可用")
       const server = ServerConnection.key(bundle().sdk.server)
-      if (hasTabs()) {
-        sidebar.showConversation({ draftID })
-        await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
-      } else {
-        conversations.openNew(directory)
-      }
+      sidebar.showConversation({ draftID })
+      await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
       input.onStarted(directory)
       sidebar.reveal()
     },
@@ -71,7 +65,7 @@ export function createSessionStart(input: {
   createComputed(on(scope, () => onCleanup(() => preparation.cancel(true))))
 
   async function start(directory: string) {
-    const blankDraft = hasTabs() ? tabs.findBlankDraft((draft) => isInProject(directory, draft)) : undefined
+    const blankDraft = tabs.findBlankDraft((draft) => isInProject(directory, draft))
     if (!blankDraft) return preparation.run(directory === NO_PROJECT ? undefined : directory)
     await input.openDraft(blankDraft)
     input.onStarted(blankDraft.directory)

@@ -17,8 +17,7 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 interface DraftPromotion {
   server: TargetServer
   tabs: Tabs
-  /** Undefined on the page of a directory that has no session yet. */
-  draftID: string | undefined
+  draftID: string
   directory: string
   /** "main" or undefined for the directory itself, "create" for a new worktree, or the path of another checkout. */
   worktree?: string | undefined
@@ -28,8 +27,6 @@ interface DraftPromotion {
   signal?: AbortSignal | undefined
   /** Called just before the session is announced and shown. */
   onCreated?: ((session: Session, prompt: PromptSession) => void) | undefined
-  /** Opens the session's page if there is no draft tab that turns into it. */
-  show?: ((session: Session) => Promise<void>) | undefined
 }
 
 /** The sessions of attempts that failed or timed out halfway, so that a retry doesn't create a second one. */
@@ -52,7 +49,7 @@ export const isStillDraft = (sessionID: string) => [...successors().values()].in
 
 export async function promoteDraftToSession(input: DraftPromotion) {
   promoting.set(input.prompt, input)
-  const releaseDraft = input.tabs.reserveDraft(input.draftID ?? "")
+  const releaseDraft = input.tabs.reserveDraft(input.draftID)
   function release() {
     releaseDraft()
     if (promoting.get(input.prompt) === input) promoting.delete(input.prompt)
@@ -74,7 +71,7 @@ export async function promoteDraftToSession(input: DraftPromotion) {
 async function promote(input: DraftPromotion) {
   const { server, tabs, draftID, directory, worktree = "main", signal } = input
   const { scope, url: serverURL } = server.sdk
-  const key = ScopedKey.from(scope, draftID ?? "", directory, worktree)
+  const key = ScopedKey.from(scope, draftID, directory, worktree)
 
   await input.prompt.ready.promise
   signal?.throwIfAborted()
@@ -102,13 +99,8 @@ async function promote(input: DraftPromotion) {
     input.onCreated?.(session, prompt)
     announceQuorvelSessionCreated(session.id, session.directory, draftID)
     await untilCompositionEnds()
-    if (draftID) {
-      await tabs.promoteDraft(draftID, tab)
-      replacements.set(input.prompt, prompt)
-      return
-    }
-    await input.show?.(session)
-    input.prompt.reset()
+    await tabs.promoteDraft(draftID, { ...tab, directory: session.directory })
+    replacements.set(input.prompt, prompt)
   }
   return { session, shown: show().finally(stopCopying) }
 }

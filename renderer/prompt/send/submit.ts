@@ -1,7 +1,7 @@
 // Handles the user's commands to send a prompt and to stop the agent.
 
-import { useNavigate, useParams } from "@solidjs/router"
-import { type Accessor, batch, createEffect, createSignal, on, onCleanup, startTransition, untrack } from "solid-js"
+import { useParams } from "@solidjs/router"
+import { type Accessor, batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -30,7 +30,6 @@ import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import type { ModelSelection } from "#renderer/state/model/selection.ts"
-import { legacySessionHref } from "#renderer/state/route/address.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
@@ -69,7 +68,6 @@ interface PromptSubmitInput extends ComposerOptions {
 export function createPromptSubmit(input: PromptSubmitInput) {
   const params = useParams<{ id?: string }>()
   const draftID = useDraftID()
-  const navigate = useNavigate()
   const tabs = useTabs()
   const sdk = useSDK()
   const server = useTargetServer()
@@ -137,24 +135,19 @@ export function createPromptSubmit(input: PromptSubmitInput) {
 
   async function createSession(outgoing: OutgoingPrompt, prompt: PromptSession, taken: TakenPrompt | undefined) {
     const { agent, model, variant = null } = outgoing
-    const draft = {
-      server: server(),
-      draftID: draftID(),
-      directory: sdk().directory,
-      worktree: input.newSessionWorktree
-    }
+    const draft = draftID()
+    if (!draft) throw new Error("This page has neither a conversation nor a draft")
     const { id, directory } = await promoteDraftToSession({
-      ...draft,
+      server: server(),
+      draftID: draft,
+      directory: sdk().directory,
+      worktree: input.newSessionWorktree,
       tabs,
       prompt,
       onCreated(session, next) {
         taken?.retarget(next)
         local.result.promote(session.directory, session.id, { agent, model, variant })
         input.onNewSessionWorktreeReset?.()
-      },
-      async show(session) {
-        if (!isMounted || params.id) return
-        await startTransition(() => navigate(legacySessionHref(session.directory, session.id)))
       }
     })
     return { sessionID: id, directory }

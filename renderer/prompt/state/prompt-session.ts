@@ -81,9 +81,10 @@ export async function movePromptToDraft(
 }
 
 /** Copies the prompt before it clears the old one, so that a crash in between doesn't lose the text. */
-async function movePrompt(from: PromptSession, to: PromptSession) {
+export async function movePrompt(from: PromptSession, to: PromptSession, beforeMove?: () => void) {
   await Promise.all([from.ready.promise, to.ready.promise])
   if (to.dirty() || !hasPromptContent(from)) return
+  beforeMove?.()
   to.store[1]((record) => Object.assign(record, snapshot(from.store[0])))
   from.store[1]((record) => Object.assign(record, promptStore()))
 }

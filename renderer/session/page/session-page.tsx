@@ -37,7 +37,10 @@ export function Page(props: { serverKey: string }) {
     <>
       <SessionHeader />
       <Dynamic component={isClassic ? ClassicPanels : PanelRow} sidePanel={sidePanel} terminal={slots.terminal}>
-        <Show when={sessionID()} keyed fallback={isClassic && <ClassicStart />}>
+        <Show when={isClassic && !sessionID() && draftID()} keyed>
+          {(_draft) => <ClassicStart />}
+        </Show>
+        <Show when={sessionID()} keyed>
           {(sessionID) => (
             <SessionRouteErrorBoundary sessionID={sessionID} serverKey={props.serverKey}>
               <ConversationPanel sessionID={sessionID} conversation={conversation} />

@@ -1,13 +1,17 @@
 // The parts that the reviews of both designs have in common.
 
-import { Match, Show, Switch } from "solid-js"
-import { SessionReviewEmptyChanges, SessionReviewEmptyNoGit } from "#renderer/content/review/panel/empty.tsx"
+import { Match, Show, Switch, untrack } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import {
+  SessionReviewEmptyChanges,
+  SessionReviewEmptyNoGit,
+  SessionReviewNoGitLine
+} from "#renderer/content/review/panel/empty.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Select } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionDocumentsEmpty } from "#renderer/session/documents/views.tsx"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
-import { createFirstVersion } from "#renderer/session/review/first-version.ts"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
@@ -43,7 +47,7 @@ export function EmptyReview(props: { review: Review }) {
       fallback={
         <>
           <SessionDocumentsEmpty sessionID={params.id} fallback={<SessionReviewEmptyChanges reason={reason()} />} />
-          <FirstVersionOffer />
+          <FirstVersionOffer review={props.review} />
         </>
       }
     >
@@ -59,14 +63,15 @@ export function EmptyReview(props: { review: Review }) {
   )
 }
 
-/** Shown outside of repositories. */
-function FirstVersionOffer() {
+/** Shown outside of repositories: in an empty review, or as a line above the changes. */
+export function FirstVersionOffer(props: { review: Review }) {
   const sync = useSync()
-  const firstVersion = createFirstVersion()
+  const firstVersion = untrack(() => props.review.firstVersion)
   return (
     // The repository exists before its files are saved.
     <Show when={firstVersion.pending() || !sync().hasGit}>
-      <SessionReviewEmptyNoGit
+      <Dynamic
+        component={props.review.hasReview() ? SessionReviewNoGitLine : SessionReviewEmptyNoGit}
         pending={firstVersion.pending()}
         failure={firstVersion.failure()}
         onInitGit={firstVersion.save}

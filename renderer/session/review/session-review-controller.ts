@@ -7,6 +7,7 @@ import { sameItems } from "#renderer/kit/same-items.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createSessionReviewData } from "#renderer/session/review/data/data.ts"
+import { createFirstVersion } from "#renderer/session/review/first-version.ts"
 import { createUnfinishedComments } from "#renderer/session/review/unfinished-comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -27,6 +28,7 @@ export function createReview() {
   const isWanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened() || showsCount())
   const { commentStateOf, commentedViews } = createUnfinishedComments()
   const data = createSessionReviewData(isWanted, commentedViews)
+  const firstVersion = createFirstVersion()
   const storedPanelState = createReviewPanelState()
   const panelState = {
     ...storedPanelState,
@@ -67,6 +69,7 @@ export function createReview() {
 
   return {
     ...data,
+    firstVersion,
     isWanted,
     canReview: () => params.id !== undefined,
     hasReview: () => paths().length > 0,

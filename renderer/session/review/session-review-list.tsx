@@ -12,7 +12,7 @@ import {
   NoLinesNotice
 } from "#renderer/session/review/changed-file.tsx"
 import { createDiffStyle } from "#renderer/session/review/diff-style.ts"
-import { EmptyReview, LoadFailure, ReviewModeSelect } from "#renderer/session/review/parts.tsx"
+import { EmptyReview, FirstVersionOffer, LoadFailure, ReviewModeSelect } from "#renderer/session/review/parts.tsx"
 import type { Review } from "#renderer/session/review/session-review-controller.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -38,6 +38,7 @@ export default function ReviewList(props: { review: Review }) {
   return (
     <div ref={layout.observe} data-component="session-review-panel">
       <Show when={review.hasReview()}>
+        <FirstVersionOffer review={review} />
         <LoadFailure review={review} />
       </Show>
       <Show when={key()} keyed>

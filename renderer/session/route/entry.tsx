@@ -1,18 +1,16 @@
-// The start route: chooses a directory and opens a draft there. In the classic design, it opens the directory's page
-// for new conversations.
+// The start route: chooses a directory and opens a draft there.
 
-import { useLocation, useNavigate } from "@solidjs/router"
+import { useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { createPromptSession, hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
-import { draftHref, legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { draftHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import type { DraftTab, WindowTab } from "#renderer/state/tabs/window-tab.ts"
@@ -51,8 +49,6 @@ function createEntry() {
   const query = useQueryText()
   const bundle = useServerBundle({})
   const workspaces = useManagedWorkspaces()
-  const { general } = useSettings()
-  const location = useLocation()
   const navigate = useNavigate()
   const continuedID = untrack(() => query("draftId"))
   const newID = crypto.randomUUID()
@@ -94,7 +90,7 @@ function createEntry() {
     const draft = continuedDraft()
     if (draft) return isOnServer(draft) ? draft : undefined
     if (unsentPrompt && hasPromptContent(unsentPrompt)) return undefined
-    return general.newLayoutDesigns() && !query("prompt") ? tabs.findBlankDraft(isOnServer) : undefined
+    return query("prompt") ? undefined : tabs.findBlankDraft(isOnServer)
   })
   const needsDefault = createMemo(() => isReadyToOpen() && !existingDraft() && !preferredDirectory())
   const [defaultDirectory, { refetch }] = createResource(needsDefault, () =>
@@ -113,8 +109,6 @@ function createEntry() {
         { server: server.key(), directory, draftID: newID },
         server.scope()
       )
-    if (!general.newLayoutDesigns())
-      return navigate(legacyNewSessionHref(directory) + (unsentPrompt ? "" : location.search), { replace: true })
     const navigation = { draftID: newID, replace: true, chooseProject }
     void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
   }

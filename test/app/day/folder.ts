@@ -65,7 +65,7 @@ export async function commentOnLine(desk: Desk) {
   await review.getByText("连续观察了两年").waitFor()
   // On the main branch, there is no comparison with the main branch.
   await review.getByRole("button", { name: "未提交的更改" }).click()
-  await expect.poll(() => page.getByRole("option").allInnerTexts(), slow).toEqual(["未提交的更改", "上一轮的更改"])
+  await expect.poll(() => page.getByRole("option").allInnerTexts(), slow).toEqual(["未提交的更改", "助手最近的更改"])
   await page.keyboard.press("Escape")
   await review.locator('[data-column-number="3"]').last().click()
   await review.getByRole("textbox", { name: "添加批注" }).fill("是哪两年？")

@@ -51,7 +51,7 @@ export function createProjectNavigation(
     if (!isWanted()) return
     setOpening()
     if (session) conversations.open(session)
-    else conversations.openNew(root)
+    else await conversations.openDraft(root)
   }
 
   /** Returns the session that was open last, or else the one that changed last. */

@@ -1,15 +1,11 @@
 // The project in which a draft will start, and the choice of another one.
 
-import { useNavigate } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
-import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
-import { useDraftID, usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { createWorkspacePlacements, useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
-import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
@@ -30,8 +26,6 @@ export function createPromptProjectControls() {
   const global = useGlobal()
   const tabs = useTabs()
   const draftID = useDraftID()
-  const prompt = usePrompt()
-  const navigate = useNavigate()
   const pickDirectory = useDirectoryPicker()
   const currentServer = () => serverSDK().server
   const hasSeveralServers = () => servers.list().length > 1
@@ -58,19 +52,11 @@ export function createPromptProjectControls() {
   function select(worktree: string, serverKey?: string) {
     const target = targetOf(serverKey)
     const draft = draftID()
-    if (!target || managedChoice()?.pending) return
+    if (!target || !draft || managedChoice()?.pending) return
     const { projects } = global.ensureServerCtx(target)
     projects.open(worktree)
     projects.touch(worktree)
-    if (draft)
-      return tabs.updateDraft(draft, { server: ServerConnection.key(target), directory: worktree, worktree: undefined })
-    const place = { server: ServerConnection.key(target), directory: worktree }
-    const isHere = place.server === ServerConnection.key(currentServer()) && samePath(worktree, sdk().directory)
-    const unsentPrompt = prompt.capture()
-    if (!isHere && hasPromptContent(unsentPrompt))
-      return void movePromptToDraft(tabs, unsentPrompt, place, servers.scope(place.server))
-    servers.setActive(place.server)
-    navigate(legacyNewSessionHref(worktree))
+    tabs.updateDraft(draft, { server: ServerConnection.key(target), directory: worktree, worktree: undefined })
   }
 
   function add(title: string, serverKey?: string) {

@@ -1,6 +1,7 @@
 // The changes for the review of a session, from Git or from its last turn.
 
-import { type Accessor, createMemo, on } from "solid-js"
+import { type Accessor, createMemo, createResource, on } from "solid-js"
+import { sameJSON } from "#common/json.ts"
 import type { Message, UserMessage } from "#common/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
@@ -21,7 +22,7 @@ export function createSessionReviewData(isWanted: Accessor<boolean>, commentedVi
   const sdk = useSDK()
   const sync = useSync()
   const { view } = useSessionLayout()
-  const turn = useShownTurn(commentedViews)
+  const loadedTurn = createLoadedTurn(commentedViews)
   function modes() {
     const { branch, default_branch } = sync().data.vcs
     // Without a default branch there is no commit yet, and every file would count as new.
@@ -29,13 +30,18 @@ export function createSessionReviewData(isWanted: Accessor<boolean>, commentedVi
     return branch && branch === default_branch ? ON_DEFAULT_BRANCH : REVIEW_MODES
   }
   // A folder can come under Git while the user is commenting on a turn.
-  const defaultMode = () => (turn.isCommented() ? "turn" : modes()[0]!)
+  const defaultMode = () => (loadedTurn.isCommented() ? "turn" : modes()[0]!)
   const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? defaultMode())
+  const isTurnWanted = () => isWanted() && mode() === "turn"
+  const olderTurn = createOlderTurn(() => isTurnWanted() && loadedTurn.turn() === null)
+  const turn = () => (loadedTurn.turn() === null ? olderTurn.turn() : loadedTurn.turn())
+  /** Undefined until the messages have loaded. */
+  const turnDiffs = () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? []))
   const watchedMode = createMemo(() => (isWanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watchedMode], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
-  const listedDiffs = () => (mode() === "turn" ? turn.diffs() : workingTree()?.diffs())
+  const listedDiffs = () => (mode() === "turn" ? turnDiffs() : workingTree()?.diffs())
   /** The mode, or the id of the turn. */
-  const source = createMemo(() => (mode() === "turn" ? turn.id() : undefined) ?? mode())
+  const source = createMemo(() => (mode() === "turn" ? turn()?.id : undefined) ?? mode())
   const viewOf = (path: string) => `${source()}\n${path}`
   const isCommented = (path: string) => commentedViews().includes(viewOf(path))
   // A new list for each source, so that none keeps the commented files of another.
@@ -64,21 +70,21 @@ export function createSessionReviewData(isWanted: Accessor<boolean>, commentedVi
     /** Names a changed file, so that a comment on it can't appear in the changes of another mode or turn. */
     viewOf,
     diffs: () => changes()(),
-    turnChangedFiles: () => Boolean(turn.diffs()?.length),
+    turnChangedFiles: () => Boolean(turnDiffs()?.length),
     /** Whether the turn may have changed files that were not recorded. */
-    lacksTurnRecord: turn.lacksRecord,
+    lacksTurnRecord: loadedTurn.lacksRecord,
     diffsReady: () => sync().ready && listedDiffs() !== undefined,
-    failure: () => workingTree()?.failure(),
-    refresh: () => void workingTree()?.refresh(),
+    failure: () => (mode() === "turn" ? olderTurn.failure() : workingTree()?.failure()),
+    refresh: () => void (mode() === "turn" ? olderTurn.retry() : workingTree()?.refresh()),
     loadPatch
   }
 }
 
 /**
- * The last turn with changes that isn't reverted, because a new turn has none at first. While the user is commenting on
- * the changes of a turn, it stays that one.
+ * The last loaded turn with changes that isn't reverted. While the user is commenting on the changes of a turn, it stays
+ * that one.
  */
-function useShownTurn(commentedViews: Accessor<readonly string[]>) {
+function createLoadedTurn(commentedViews: Accessor<readonly string[]>) {
   const sync = useSync()
   const { params } = useSessionLayout()
   const messages = () => (params.id ? sync().data.message[params.id] : [])
@@ -96,14 +102,48 @@ function useShownTurn(commentedViews: Accessor<readonly string[]>) {
     const allMessages = messages()
     if (!allMessages) return undefined
     const turns = messagesBeforeRevert(allMessages, revert).filter((message) => message.role === "user")
-    const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length) || lacksRecord(turn)
-    return turns.findLast(isCommented) ?? turns.findLast(hasChanges) ?? turns.at(-1) ?? null
+    return turns.findLast(isCommented) ?? turns.findLast((turn) => hasChanges(turn) || lacksRecord(turn)) ?? null
   })
   return {
-    id: () => turn()?.id,
+    /** Undefined until the messages have loaded, null if none of their turns has changes. */
+    turn,
     isCommented: () => Boolean(turn() && isCommented(turn()!)),
-    /** Undefined until the messages have loaded. */
-    diffs: () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? [])),
     lacksRecord: () => Boolean(turn() && lacksRecord(turn()!))
+  }
+}
+
+const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length)
+
+/** Looks for the last turn with changes among the messages that aren't loaded. */
+function createOlderTurn(isWanted: Accessor<boolean>) {
+  const sync = useSync()
+  const { params } = useSessionLayout()
+  type Source = { sessionID: string; revert: string | undefined }
+  function findSource(last: Source | undefined) {
+    const { session } = sync()
+    const { id: sessionID } = params
+    // A panel that opens again needn't read the conversation again.
+    if (!isWanted()) return last?.sessionID === sessionID ? last : undefined
+    if (!sessionID || !session.history.more(sessionID)) return undefined
+    return { sessionID, revert: session.get(sessionID)?.revert?.messageID }
+  }
+  const source = createMemo<Source | undefined>(findSource, undefined, { equals: sameJSON })
+
+  async function find({ sessionID, revert }: Source) {
+    for await (const page of sync().session.history.readPages(sessionID)) {
+      const messages = page.map(({ info }) => info)
+      const turns = messagesBeforeRevert(messages, revert).filter((message) => message.role === "user")
+      const turn = turns.findLast(hasChanges)
+      if (turn) return turn
+    }
+    return null
+  }
+  const [found, { refetch }] = createResource(source, find)
+
+  return {
+    /** Undefined until the search has ended, null if there is no such turn. */
+    turn: () => (!source() ? null : found.state === "ready" ? found() : undefined),
+    failure: (): unknown => (source() ? found.error : undefined),
+    retry: () => void refetch()
   }
 }

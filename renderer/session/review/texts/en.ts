@@ -2,7 +2,7 @@ const texts = {
   "session.review.mode": "Changes to show",
   "session.review.mode.git": "Uncommitted",
   "session.review.mode.branch": "This branch",
-  "session.review.mode.turn": "Last turn",
+  "session.review.mode.turn": "Assistant’s latest",
   "session.review.loadingChanges": "Loading changes…",
   "session.review.loadFailed": "Couldn’t load the changes: {{reason}}",
   "session.review.fileFailed": "Couldn’t load the whole file: {{reason}}",

@@ -5,7 +5,7 @@ export default {
   "session.review.mode": "查看范围",
   "session.review.mode.git": "未提交的更改",
   "session.review.mode.branch": "本分支的更改",
-  "session.review.mode.turn": "上一轮的更改",
+  "session.review.mode.turn": "助手最近的更改",
   "session.review.loadingChanges": "正在加载更改…",
   "session.review.loadFailed": "无法加载更改：{{reason}}",
   "session.review.fileFailed": "无法加载完整文件：{{reason}}",

@@ -5,7 +5,7 @@ export default {
   "session.review.mode": "檢視範圍",
   "session.review.mode.git": "未提交的變更",
   "session.review.mode.branch": "本分支的變更",
-  "session.review.mode.turn": "上一輪的變更",
+  "session.review.mode.turn": "助手最近的變更",
   "session.review.loadingChanges": "正在載入變更…",
   "session.review.loadFailed": "無法載入變更：{{reason}}",
   "session.review.fileFailed": "無法載入完整檔案：{{reason}}",

@@ -2,10 +2,10 @@
 // terminals open.
 
 import { useParams } from "@solidjs/router"
-import { createEffect, createMemo, on, Show } from "solid-js"
-import { samePath } from "#common/path-key.ts"
+import { createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { base64Encode } from "#renderer/platform/base64.ts"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
-import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { createPromptSession, hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { Page } from "#renderer/session/page/session-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { useClassicNavigate } from "#renderer/session/route/classic/redirects.tsx"
@@ -14,7 +14,7 @@ import { SessionProviders } from "#renderer/session/route/session.tsx"
 import { useViewedNotices } from "#renderer/session/route/viewed.ts"
 import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { tabKey, type WindowTab } from "#renderer/state/tabs/window-tab.ts"
+import { tabHref } from "#renderer/state/tabs/window-tab.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -27,10 +27,10 @@ export default function ClassicSessionRoute() {
   useSettingsCommand()
   useViewedNotices(() => params.id)
   followMovedDraft()
+  openDraft()
   return (
     <SessionRouteErrorBoundary sessionID={params.id} serverKey={server.key()}>
       <SessionProviders>
-        <ResumeUnsentDraft />
         <Page serverKey={server.key()} />
         <Show when={params.id}>
           <SessionWatch />
@@ -74,33 +74,32 @@ function followMovedDraft() {
   )
 }
 
-/**
- * Opens the unfinished draft of a directory instead of an empty prompt, because the classic design has no tab for
- * drafts.
- */
-function ResumeUnsentDraft() {
+/** Replaces the address of a directory, or of a draft that is no longer there, by that of a draft. */
+function openDraft() {
   const params = useParams<{ id?: string }>()
   const query = useQueryText()
-  const goTo = useClassicNavigate()
   const sdk = useSDK()
   const server = useServer()
   const tabs = useTabs()
-  const prompt = usePrompt()
-  const isNew = () => !params.id && !query("draftId") && !query("prompt")
-  const arrivalDirectory = createMemo(() => isNew() && tabs.ready() && prompt.ready() && sdk().directory)
-
-  const isUnsentDraftIn = (directory: string, tab: WindowTab) =>
-    tab.type === "draft" &&
-    tab.server === server.key() &&
-    samePath(tab.directory, directory) &&
-    Boolean(tabs.info[tabKey(tab)]?.title)
-
-  // Checks only on arrival, so that the user can empty the prompt.
-  createEffect(
-    on(arrivalDirectory, (directory) => {
-      const draft = directory && !prompt.dirty() && tabs.store.findLast((tab) => isUnsentDraftIn(directory, tab))
-      if (draft && draft.type === "draft") goTo(draft.server, legacyNewSessionHref(draft.directory, draft.draftID))
-    })
+  const goTo = useClassicNavigate()
+  // Earlier versions stored the prompt of a new conversation with its directory.
+  const storedPrompt = createMemo(() =>
+    createPromptSession(tabs, server.scope(), { dir: base64Encode(sdk().directory) })
   )
-  return null
+  const hasDraft = () => tabs.store.some((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
+  const isWanted = createMemo(() => !params.id && tabs.ready() && storedPrompt().ready() && !hasDraft())
+
+  async function open() {
+    const draftID = query("draftId")
+    const text = query("prompt")
+    const place = { server: server.key(), directory: sdk().directory }
+    const session = draftID && tabs.promotedDraft(draftID)
+    if (session) return goTo(session.server, tabHref(session))
+    if (draftID) tabs.restoreDraft({ type: "draft", draftID, ...place })
+    if (untrack(hasDraft)) return
+    if (text) return tabs.newDraft(place, text, undefined, { replace: true })
+    if (hasPromptContent(storedPrompt())) return movePromptToDraft(tabs, storedPrompt(), place, server.scope())
+    await tabs.continueDraft(place, { replace: true })
+  }
+  createEffect(on(isWanted, (isWanted) => isWanted && void open()))
 }

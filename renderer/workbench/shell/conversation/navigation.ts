@@ -28,8 +28,7 @@ export function createConversationNavigation({ state, setState }: ShellStore, ha
     const target = pending()
     if (!target) return false
     if ("sessionID" in target) return target.sessionID === state.conversationID
-    if ("draftID" in target) return target.draftID === state.conversationDraftID
-    return !state.conversationID && target.directory === state.projectDirectory
+    return target.draftID === state.conversationDraftID
   })
   // The conversation may have been left with the documents home open, so it is closed again on arrival.
   createComputed(on(hasArrived, (arrived) => arrived && show()))

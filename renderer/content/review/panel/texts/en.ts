@@ -17,8 +17,8 @@ const texts = {
     "Once the first version is saved, everything that changes afterwards appears here. The assistant can save further versions, or bring back an old one. Your files stay as they are, and their versions stay on this computer (in Git, without files above 100 MB).",
   "ui.sessionReviewV2.empty.noGit.action": "Save first version",
   "ui.sessionReviewV2.empty.noGit.actionLoading": "Saving…",
-  "ui.sessionReviewV2.empty.turn.title": "The last turn changed no files",
-  "ui.sessionReviewV2.empty.unrecorded.title": "The last turn’s changes were not recorded",
+  "ui.sessionReviewV2.empty.turn.title": "The assistant has changed no files yet",
+  "ui.sessionReviewV2.empty.unrecorded.title": "The assistant’s latest changes were not recorded",
   "ui.sessionReviewV2.empty.unrecorded.description":
     "The assistant may have changed files, but no snapshot of the folder was taken to compare them with."
 } as const

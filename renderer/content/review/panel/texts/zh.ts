@@ -20,7 +20,7 @@ export default {
     "保存第一个版本后，这里会显示此后的全部更改。以后可以让助手保存新版本，或找回旧版本。文件保持原样，版本只存在这台电脑上（用 Git 保存，不含超过 100 MB 的文件）。",
   "ui.sessionReviewV2.empty.noGit.action": "保存第一个版本",
   "ui.sessionReviewV2.empty.noGit.actionLoading": "正在保存…",
-  "ui.sessionReviewV2.empty.turn.title": "上一轮没有更改文件",
-  "ui.sessionReviewV2.empty.unrecorded.title": "没有记录上一轮的更改",
+  "ui.sessionReviewV2.empty.turn.title": "助手还没有更改文件",
+  "ui.sessionReviewV2.empty.unrecorded.title": "没有记录助手最近的更改",
   "ui.sessionReviewV2.empty.unrecorded.description": "文件可能有改动，但当时没有保存文件夹的快照，无法在这里对比。"
 } satisfies Translation<typeof en>

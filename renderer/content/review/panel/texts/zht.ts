@@ -20,7 +20,7 @@ export default {
     "儲存第一個版本後，這裡會顯示此後的所有變更。以後可以讓助手儲存新版本，或找回舊版本。檔案保持原樣，版本只存在這台電腦上（用 Git 儲存，不含超過 100 MB 的檔案）。",
   "ui.sessionReviewV2.empty.noGit.action": "儲存第一個版本",
   "ui.sessionReviewV2.empty.noGit.actionLoading": "正在儲存…",
-  "ui.sessionReviewV2.empty.turn.title": "上一輪沒有變更檔案",
-  "ui.sessionReviewV2.empty.unrecorded.title": "沒有記錄上一輪的變更",
+  "ui.sessionReviewV2.empty.turn.title": "助手還沒有變更檔案",
+  "ui.sessionReviewV2.empty.unrecorded.title": "沒有記錄助手最近的變更",
   "ui.sessionReviewV2.empty.unrecorded.description": "檔案可能有變更，但當時沒有儲存資料夾的快照，無法在這裡比對。"
 } satisfies Translation<typeof en>

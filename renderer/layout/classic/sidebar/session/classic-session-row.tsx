@@ -10,6 +10,9 @@ import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
+import { legacyNewSessionHref } from "#renderer/state/route/address.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { type DraftTab, isRouted, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import "./classic-session-row.css"
 
@@ -123,6 +126,27 @@ export function NewSessionItem(props: NewSessionItemProps) {
         <Label />
       </Tooltip>
     </Show>
+  )
+}
+
+/** The row of a draft with text. */
+export function DraftRow(props: { draft: DraftTab; sidebarOpened: () => boolean; clearHoverProjectSoon: () => void }) {
+  const tabs = useTabs()
+  const { t } = useLanguage()
+  const title = () => tabs.info[tabKey(props.draft)]?.title
+  const isShown = () => isRouted(props.draft, tabs.route())
+  return (
+    <a
+      data-component="classic-row"
+      href={legacyNewSessionHref(props.draft.directory, props.draft.draftID)}
+      aria-current={isShown() ? "page" : undefined}
+      title={title()}
+      draggable={false}
+      onClick={() => props.sidebarOpened() || props.clearHoverProjectSoon()}
+    >
+      <span data-slot="title">{title()}</span>
+      <span data-slot="draft">{t("quorvel.sessions.unsent")}</span>
+    </a>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useIsFetching } from "@tanstack/solid-query"
 import { createMemo, For, Show } from "solid-js"
+import { samePath } from "#common/path-key.ts"
 import type { Session } from "#common/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
@@ -7,12 +8,16 @@ import type {
   LocalWorkspaceContext,
   SessionListContext
 } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
-import { NewSessionItem } from "#renderer/layout/classic/sidebar/session/classic-session-row.tsx"
+import { DraftRow, NewSessionItem } from "#renderer/layout/classic/sidebar/session/classic-session-row.tsx"
 import { SessionItem } from "#renderer/layout/classic/sidebar/session/item.tsx"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { decodeSegment } from "#renderer/state/route/address.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { type DraftTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
 
 interface WorkspaceSessionListProps {
@@ -28,6 +33,13 @@ interface WorkspaceSessionListProps {
 
 export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
   const { t } = useLanguage()
+  const tabs = useTabs()
+  const server = useServer()
+  function writtenDrafts() {
+    const directory = decodeSegment(props.slug()) ?? ""
+    const isHere = (draft: DraftTab) => draft.server === server.key() && samePath(draft.directory, directory)
+    return tabs.listedDrafts().filter((draft) => isHere(draft) && tabs.info[tabKey(draft)]?.title)
+  }
   return (
     <nav data-component="workspace-sessions" aria-label={t("quorvel.sessions.list")}>
       <Show when={props.showNew()}>
@@ -38,6 +50,15 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
           clearHoverProjectSoon={props.ctx.clearHoverProjectSoon}
         />
       </Show>
+      <For each={writtenDrafts()}>
+        {(draft) => (
+          <DraftRow
+            draft={draft}
+            sidebarOpened={props.ctx.sidebarExpanded}
+            clearHoverProjectSoon={props.ctx.clearHoverProjectSoon}
+          />
+        )}
+      </For>
       <Show when={props.loading()}>
         <DelayedLoadingStatus>{t("quorvel.sessions.loading")}</DelayedLoadingStatus>
       </Show>

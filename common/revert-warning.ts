@@ -8,9 +8,11 @@ import type { RevertProblem, SessionRevert } from "#common/session.ts"
  */
 export const REVERT_PHRASES = {
   cutOff: "The revert has not finished, and some files may not be restored. Revert again, or undo it.",
+  programs: "The assistant's programs that still ran in the background have been ended.",
   unrecorded: "Some steps ran without a snapshot of the folder. Whatever they changed in its files was left as it is.",
   kept: "Some files could not be restored and were left as they are: ",
   merged: "Edits that may be yours were kept in: ",
+  mixed: "Edits that may be yours were kept, and changes of the assistant may be left among them, in: ",
   copies: "Edits that may be yours were saved as: ",
   // Only records of earlier versions contain this.
   versions: "The version before the undo was saved as: ",
@@ -20,12 +22,13 @@ export const REVERT_PHRASES = {
   history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",
+  moved: "it was moved here while a command ran",
   open: "a program may have this database open",
   failed: "it can't be written"
 } as const
 
 /** Why a file was left as it is. */
-export type KeptReason = "lost" | "large" | "history" | "beyond" | "blocked" | "open" | "failed"
+export type KeptReason = "lost" | "large" | "history" | "beyond" | "blocked" | "moved" | "open" | "failed"
 type ProblemKind = Exclude<keyof typeof REVERT_PHRASES, KeptReason | "versions">
 
 interface File {

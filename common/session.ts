@@ -42,20 +42,25 @@ const SessionSummary = Schema.Struct({
 type SessionSummary = typeof SessionSummary.Type
 
 export const SetBackFile = Schema.Struct({
-  /** The path of a file that a revert has given its old content again. */
+  /** The path of a file that a revert has given its old content again, or has moved out of the project. */
   file: Schema.String,
   /** The place of the version that it had before. */
   version: Schema.String,
   /** The file has the later content instead, since the user has exchanged the two, or had edited it since. */
-  isExchanged: Schema.optionalKey(Schema.Boolean)
+  isExchanged: Schema.optionalKey(Schema.Boolean),
+  /** The file hadn't existed before, so the revert has moved it out of the project. */
+  isNew: Schema.optionalKey(Schema.Boolean)
 })
 export type SetBackFile = typeof SetBackFile.Type
 
-/** What a revert has moved out of the project, since the user may have written it. She can get it back for 30 days. */
+/**
+ * What a revert has moved out of the project, since the user may have written it, or what a command has overwritten. She can
+ * get it back for 30 days.
+ */
 export const SetBack = Schema.Struct({
-  /** The first message or part that was reverted. */
+  /** The first message or part that was reverted, or the call of the command (`setBackIDOf`). */
   id: Schema.String,
-  /** When that message was created, which tells its place in the conversation. */
+  /** When that message was created, or the text was overwritten, which tells its place in the conversation. */
   time: Time,
   /** Contains all that was moved, also files that hadn't existed before. */
   folder: Schema.String,

@@ -411,7 +411,7 @@ it.live("a text that a command has cut can be had again, although the user saved
   Effect.flatMap(start, ({ model, server, session, post, ask }) =>
     Effect.promise(async () => {
       sh(server.project, "printf '一\\n二\\n三\\n' > 论文.tex")
-      model.say(bash("echo 一 > 论文.tex; touch begun; sleep 60"))
+      model.say(bash("echo 一 > 论文.tex; touch begun; sleep 1"))
       const turn = ask("go").catch(() => {})
       await until(() => existsSync(join(server.project, "begun")))
       await server.crash()

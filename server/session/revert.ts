@@ -91,20 +91,29 @@ function* make() {
     function* ({ sessionID, ...wanted }: RevertInput & { readonly sessionID: string }) {
       yield* steps.waitUntilStored(sessionID)
       const session = yield* sessions.get(sessionID)
-      let isBeforePoint = false
-      const messages = yield* history.since(sessionID, (message) => {
-        isBeforePoint ||= isRevertPoint(message, wanted)
-        return isBeforePoint && message.info.role === "user"
+      const readMessages = Effect.suspend(() => {
+        let isBeforePoint = false
+        return history.since(sessionID, (message) => {
+          isBeforePoint ||= isRevertPoint(message, wanted)
+          return isBeforePoint && message.info.role === "user"
+        })
       })
-      const point = findPoint(messages, wanted)
+      const point = findPoint(yield* readMessages, wanted)
       if (point === undefined) return session
+      const readReverted = Effect.flatMap(readMessages, (messages) =>
+        withSubagents(
+          (child) => Effect.andThen(steps.waitUntilStored(child), sessions.messages({ sessionID: child })),
+          messagesFrom(messages, point)
+        )
+      )
+      // They would change the restored files again.
+      const hasEndedPrograms = yield* steps.endPrograms(
+        Effect.map(readReverted, (messages) => new Set(messages.map(({ info }) => info.id)))
+      )
+      const revertedMessages = yield* readReverted
       // A second revert starts from the files as they were before the first.
       const earlierOutcome = yield* undoRevert(snapshots, session.revert)
 
-      const revertedMessages = yield* withSubagents(
-        (child) => Effect.andThen(steps.waitUntilStored(child), sessions.messages({ sessionID: child })),
-        messagesFrom(messages, point)
-      )
       const patches = patchesOf(revertedMessages)
       const diffs = yield* summaries.computeDiff({ messages: revertedMessages })
       const save = (files: Partial<SessionRecord["revert"]>) =>
@@ -112,11 +121,15 @@ function* make() {
       const { directory } = yield* currentInstance
       const writtenPaths = [
         ...writtenFiles(revertedMessages),
-        ...(yield* changedThroughLinks(directory, shellCalls(revertedMessages)))
+        ...(yield* changedThroughLinks(
+          directory,
+          shellCalls(revertedMessages),
+          patches.flatMap(({ time = [] }) => time)
+        ))
       ]
       const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
       const { undo, aside = earlierOutcome.aside } = outcome
-      const [{ info }] = messagesFrom(messages, point) as [StoredMessage]
+      const [{ info }] = revertedMessages as [StoredMessage]
       const place = { id: point.partID ?? info.id, time: info.time.created }
       const reverted = { ...place, folder: aside, files: outcome.setBack }
       const copies = yield* setBackFiles.replacePending({ sessionID, directory }, reverted)
@@ -126,6 +139,7 @@ function* make() {
         ...problemsOf(earlierOutcome),
         ...problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] }),
         ...(keptPapers.length > 0 ? [revertProblem("papers", keptPapers)] : []),
+        ...(hasEndedPrograms ? [revertProblem("programs")] : []),
         ...(revertedMessages.some(isUnrecorded) ? [revertProblem("unrecorded")] : [])
       ]
       yield* save({
@@ -253,7 +267,7 @@ function filesWrittenBy(part: Part): readonly unknown[] {
   return files.filter(isRecord).flatMap(({ filePath, movePath }) => [filePath, movePath])
 }
 
-/** Returns the shell commands. Those of the user were once stored without a step, and can't be reverted. */
+/** Returns the shell commands that can write. Those of the user were once stored without a step, and can't be reverted. */
 const shellCalls = (messages: readonly StoredMessage[]) =>
   messages
     .filter(({ parts }) => parts.some(({ type }) => type === "step-start"))
@@ -261,6 +275,7 @@ const shellCalls = (messages: readonly StoredMessage[]) =>
       parts.flatMap((part) => {
         if (part.type !== "tool" || part.tool !== "bash" || !("time" in part.state && "end" in part.state.time))
           return []
+        if (part.metadata?.["changesFiles"] === false) return []
         return [{ input: part.state.input, ...part.state.time }]
       })
     )

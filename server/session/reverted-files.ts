@@ -7,7 +7,7 @@ import { describeInEnglish, revertProblem } from "#common/revert-warning.ts"
 import { RevertProblem, type SessionRevert as RevertRecord } from "#common/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
-import { excludeReverted, noteReverted } from "#server/session/tool-changes.ts"
+import { excludeReverted, noteReverted } from "#server/session/period.ts"
 
 /** Some files could not be restored. None of them is damaged. */
 export class RevertIncompleteError extends Schema.TaggedError<RevertIncompleteError>()("RevertIncompleteError", {
@@ -89,7 +89,7 @@ export const incompleteError = (outcome: Outcome, problems = problemsOf(outcome)
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], setBack: [] }
+export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], mixed: [], setBack: [] }
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,
@@ -100,12 +100,13 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
 export const warningOf = (problems: readonly RevertProblem[]) =>
   problems.length === 0 ? {} : { problems, warning: describeInEnglish(problems) }
 
-export function problemsOf({ kept, copies, merged }: Outcome): readonly RevertProblem[] {
+export function problemsOf({ kept, copies, merged, mixed }: Outcome): readonly RevertProblem[] {
   const keptFiles = kept.map(({ file, ...why }) => ({ name: basename(file), ...why }))
   const named = (paths: readonly string[]) => paths.map((path) => ({ name: basename(path) }))
   return [
     revertProblem("kept", keptFiles),
     revertProblem("merged", named(merged)),
+    revertProblem("mixed", named(mixed)),
     revertProblem("copies", named(copies))
   ].filter(({ files }) => files.length > 0)
 }

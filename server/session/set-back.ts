@@ -4,7 +4,7 @@ import { existsSync } from "node:fs"
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { Event } from "#common/event.ts"
 import { compareNames } from "#common/name-order.ts"
-import type { SetBack } from "#common/session.ts"
+import type { SetBack, SetBackFile } from "#common/session.ts"
 import { hasContent } from "#server/project/git/objects.ts"
 import type { SetBackVersion } from "#server/project/snapshot/revert/apply.ts"
 import { exchangeVersion, type VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
@@ -17,7 +17,8 @@ import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { haveSameContent } from "#server/runtime/file/free-name.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { excludeReverted, noteReverted } from "#server/session/tool-changes.ts"
+import type { SavedText } from "#server/session/overwritten.ts"
+import { excludeReverted, noteReverted } from "#server/session/period.ts"
 
 /** The system doesn't let the file be replaced, such as while another program has it open on Windows. */
 export class FileRefusedError extends Schema.TaggedError<FileRefusedError>()("FileRefusedError", {
@@ -48,6 +49,7 @@ interface Row {
   readonly file: string | null
   readonly version: string
   readonly is_exchanged: number
+  readonly is_new: number
   readonly known_contents: string | null
 }
 
@@ -61,6 +63,8 @@ export class SetBackFiles extends Context.Service<
      * edited since: the conversation doesn't offer them any more.
      */
     readonly replacePending: (place: Place, reverted: Reverted) => Effect.Effect<readonly string[]>
+    /** Keeps texts that a command has overwritten, and offers them on its card. See `setBackIDOf`. */
+    readonly offerOverwritten: (place: Place, id: string, texts: readonly SavedText[]) => Effect.Effect<void>
     /** Exchanges a file with its later version, unless that was done already. */
     readonly exchange: (input: Exchange) => Effect.Effect<void, NotFoundError | VersionGoneError | FileRefusedError>
   }
@@ -93,9 +97,7 @@ function* make() {
         id: first!.reverted_id,
         time: first!.reverted_time,
         folder: first!.folder,
-        files: [first!, ...others].flatMap(({ file, version, is_exchanged }) =>
-          file === null ? [] : { file, version, isExchanged: is_exchanged === 1 }
-        )
+        files: [first!, ...others].flatMap((row) => (row.file === null ? [] : fileOf(row, row.file)))
       }))
     )
   )
@@ -142,16 +144,40 @@ function* make() {
         WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND ${isPending}`
       if (reverted.folder === undefined) return
       const { id, time, folder } = reverted
-      const files = JSON.stringify(reverted.files.toSorted((one, other) => compareNames(one.file, other.file)))
+      const files = JSON.stringify(reverted.files.toSorted(compareFiles))
       // Equal versions are kept once. An exchange replaces them, so only the latest revert offers them.
       yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${files}))`
       yield* db`
         INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, known_contents,
-            time_created)
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, is_new,
+            known_contents, time_created)
         SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version',
-          coalesce(value ->> 'isExchanged', 0), value ->> 'knownContents', ${now}
+          coalesce(value ->> 'isExchanged', 0), coalesce(value ->> 'isNew', 0), value ->> 'knownContents', ${now}
         FROM json_each(${files === "[]" ? "[{}]" : files})`
+    },
+    db.withTransaction,
+    Effect.orDie
+  )
+
+  const offerOverwritten = Effect.fnUntraced(
+    function* ({ sessionID, directory }: Place, id: string, texts: readonly SavedText[]) {
+      const keeper = makeVersionKeeper(directory)
+      for (const { file, content } of texts) {
+        yield* Effect.ignore(
+          Effect.tryPromise(async () => (await keeper.write(content, file, "anybody", true))()),
+          { log: "Warn", message: "an overwritten text was not kept" }
+        )
+      }
+      const { lastVersions, aside } = keeper.places()
+      const now = yield* Clock.currentTimeMillis
+      for (const [file, version] of lastVersions) {
+        // Equal versions are kept once, so only the latest card offers them.
+        yield* db`DELETE FROM set_back WHERE version = ${version}`
+        yield* db`
+        INSERT INTO set_back
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, time_created)
+        VALUES (${sessionID}, ${directory}, ${id}, ${now}, ${aside ?? ""}, ${file}, ${version}, ${now})`
+      }
     },
     db.withTransaction,
     Effect.orDie
@@ -162,7 +188,7 @@ function* make() {
     if (row?.file == null) return yield* new NotFoundError({ message: `No revert has replaced ${version}` })
     if ((row.is_exchanged === 1) === isExchanged) return
     yield* Effect.promise(() => excludeReverted([row.file!]))
-    yield* Effect.catchTag(exchangeVersion({ file: row.file, version }), "PlatformError", (error) =>
+    yield* Effect.catchTag(exchangeVersion(fileOf(row, row.file)), "PlatformError", (error) =>
       // The routes have a response of their own for a full disk.
       diskFullMessage(error) === undefined ? new FileRefusedError({ message: error.message }) : Effect.die(error)
     )
@@ -179,11 +205,27 @@ function* make() {
       yield* announce(place)
       return copies
     }),
+    offerOverwritten: Effect.fn("SetBackFiles.offerOverwritten")(function* (place, id, texts) {
+      if (texts.length === 0) return
+      yield* offerOverwritten(place, id, texts)
+      yield* announce(place)
+    }),
     exchange: Effect.fn("SetBackFiles.exchange")((input) =>
       withRevertLock(input.sessionID, Effect.uninterruptible(exchange(input)))
     )
   })
 }
+
+const fileOf = ({ version, is_exchanged, is_new }: Row, file: string): SetBackFile => ({
+  file,
+  version,
+  isExchanged: is_exchanged === 1,
+  ...(is_new === 1 && { isNew: true })
+})
+
+/** Those that were there before the turn come first: scripts may have written hundreds of others. */
+const compareFiles = (one: SetBackFile, other: SetBackFile) =>
+  Number(one.isNew === true) - Number(other.isNew === true) || compareNames(one.file, other.file)
 
 /** Exclusive across servers too: a second revert that hasn't seen the first would overwrite the data for its undo. */
 export const withRevertLock = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>

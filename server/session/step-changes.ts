@@ -5,20 +5,25 @@ import { isDeepStrictEqual } from "node:util"
 import { Context, Deferred, Effect, Fiber, Layer, type PlatformError } from "effect"
 import { generateID } from "#common/identifier.ts"
 import type { AssistantMessage, StoredMessage } from "#common/message.ts"
+import { setBackIDOf } from "#common/set-back-id.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
+import { Documents } from "#server/project/document/documents.ts"
 import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/read-contents.ts"
-import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { type Capture, type Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
-import { Hash } from "#server/runtime/hash.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import type { Key } from "#server/runtime/storage/key.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
+import { overwrittenTexts } from "#server/session/overwritten.ts"
+import type { Changes } from "#server/session/period.ts"
+import { closeWork, makeProgramChanges } from "#server/session/program-changes.ts"
+import { SetBackFiles } from "#server/session/set-back.ts"
+import { type Answer, type Note, notesKeyOf } from "#server/session/step-note.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
 import { SessionSummary, type Turn } from "#server/session/summary.ts"
-import { type CallReports, type Changes, watchToolChanges } from "#server/session/tool-changes.ts"
+import { type CallReports, type Work, watchToolChanges } from "#server/session/tool-changes.ts"
 import { makeTurnSummaries } from "#server/session/turn-summary.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
@@ -41,6 +46,11 @@ export class StepChanges extends Context.Service<
     readonly watch: (answer: AssistantMessage) => Effect.Effect<StepWatch>
     /** Returns when the changes of all finished steps of the session are stored. */
     readonly waitUntilStored: (sessionID: string) => Effect.Effect<void>
+    /**
+     * Ends the programs that answers have left running, and stores their changes. Returns whether there were any. The answers
+     * are only looked for if a program may be running.
+     */
+    readonly endPrograms: <E>(findAnswers: Effect.Effect<ReadonlySet<string>, E>) => Effect.Effect<boolean, E>
     /** Stores the last summaries of the session's turns in the background. `waitUntilStored` waits for them too. */
     readonly endTurns: (sessionID: string) => Effect.Effect<void>
     /** Stores the changes that tools had made in this folder when their server died. */
@@ -51,7 +61,16 @@ export class StepChanges extends Context.Service<
   static readonly node = LayerNode.make({
     service: StepChanges,
     layer: StepChanges.layer,
-    dependencies: [Database.node, MessageV2.node, Session.node, SessionSummary.node, Snapshot.node, Storage.node]
+    dependencies: [
+      Database.node,
+      Documents.node,
+      MessageV2.node,
+      Session.node,
+      SessionSummary.node,
+      SetBackFiles.node,
+      Snapshot.node,
+      Storage.node
+    ]
   })
 }
 
@@ -61,8 +80,6 @@ export class StepChanges extends Context.Service<
 export const isUnrecorded = ({ info, parts }: StoredMessage) =>
   (info.role === "assistant" && info.time.completed === undefined) || lacksRecord(parts)
 
-type Answer = Pick<AssistantMessage, "id" | "sessionID" | "parentID">
-
 /** Changes that are still being recorded. */
 interface Recording {
   readonly answer: Pick<Answer, "sessionID"> & Partial<Answer>
@@ -71,37 +88,53 @@ interface Recording {
   readonly captured?: Deferred.Deferred<Capture | undefined>
 }
 
-/** Stored while a tool works, so that its changes can be recovered if the server dies. */
-interface Note {
-  readonly server: string
-  readonly answer: Answer
-  /** The snapshot before the changes. */
-  readonly hash: string
-  /** Missing in notes of earlier versions. */
-  readonly savedMeanwhile?: SavedMeanwhile
-  readonly began: number
-  /** Files that changed after this time weren't changed by the tool. */
-  readonly until: number
-  /** If false, the server died before the tool ended, which may have changed more. */
-  readonly hasEnded: boolean
-}
-
 /** How often the note of a working tool is renewed. */
 const noteRenewalMs = 2000
 
 /** How old a snapshot may be that is used for the next step too. */
 const maxReuseMs = 500
 
-const notesKeyOf = (directory: string): Key => ["writing", Hash.fast(directory)]
-
 function* make() {
   const { servers } = yield* Database
+  const documents = yield* Documents
   const messages = yield* MessageV2
   const sessions = yield* Session
+  const setBackFiles = yield* SetBackFiles
   const snapshots = yield* Snapshot
   const storage = yield* Storage
   const summaries = yield* makeTurnSummaries
   const summary = yield* SessionSummary
+
+  const storePatches = Effect.fnUntraced(function* (
+    { answer: { id: messageID, sessionID }, began }: Pick<Note, "answer" | "began">,
+    found: { readonly patches: readonly Patch[] } | undefined
+  ) {
+    if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
+    const time = { start: began, end: Date.now() }
+    for (const patch of found.patches) {
+      yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch, time })
+    }
+  })
+
+  const storeChanges = Effect.fnUntraced(function* (work: Pick<Note, "answer" | "began" | "callID">, found: Changes) {
+    yield* storePatches(work, found)
+    if (found !== undefined) yield* Effect.ignoreCause(offerOverwritten(work, found), { log: "Warn" })
+  })
+
+  const offerOverwritten = Effect.fnUntraced(function* (
+    { answer: { id: messageID, sessionID }, callID }: Pick<Note, "answer" | "callID">,
+    { saved }: NonNullable<Changes>
+  ) {
+    if (callID === undefined) return
+    const { directory } = yield* currentInstance
+    const texts = yield* overwrittenTexts({ documents, snapshots }, directory, saved)
+    yield* setBackFiles.offerOverwritten({ sessionID, directory }, setBackIDOf({ messageID, callID }), texts)
+  })
+
+  const programChanges = yield* makeProgramChanges((programs, changes) =>
+    Effect.andThen(storeChanges(programs, changes), summary.summarize(turnOf(programs.answer)))
+  )
+
   const currentRecordings = yield* perInstance(
     Effect.acquireRelease(
       Effect.sync(() => new Set<Recording>()),
@@ -144,9 +177,11 @@ function* make() {
     })
 
     const startRecording = Effect.fnUntraced(function* ({ hash }: Capture) {
-      const key = [...notes, generateID("part")]
+      const programsID = generateID("part")
+      const key = [...notes, programsID]
       const began = Date.now()
-      let note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile: [] as SavedMeanwhile, began }
+      const savedMeanwhile: SavedMeanwhile = []
+      let note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile, began, programsID }
       const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
@@ -168,16 +203,26 @@ function* make() {
         yield* renewNote
         return true
       })
-      const end = Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, ended: number | undefined) {
+      const end = Effect.fnUntraced(function* (changes: Effect.Effect<Changes>, { ended, callID, programs }: Work) {
         const captured = Deferred.makeUnsafe<Capture | undefined>()
         const work = Effect.gen(function* () {
           const noteEnd =
             ended === undefined ? Effect.void : Effect.andThen(Fiber.interrupt(noteRenewal), writeNote(ended, true))
           // Compares the folder at once: what the user saves before that counts as the tool's.
-          const [found] = yield* Effect.all([changes, noteEnd], { concurrency: 2 })
+          const [found] = yield* Effect.all([changes, noteEnd], { concurrency: 2 }).pipe(
+            Effect.onError(() => (programs === undefined ? Effect.void : closeWork(programs.open)))
+          )
           yield* Deferred.succeed(captured, found?.now)
           lastHash = found?.now.hash
-          yield* storePatches(note, found)
+          if (programs !== undefined) {
+            const { mark, open } = programs
+            const before = found?.now
+            const isRecorded =
+              before !== undefined &&
+              (yield* programChanges.record({ answer: note.answer, callID, mark, before, began: before.time }, open))
+            if (!isRecorded) yield* closeWork(open)
+          }
+          yield* storeChanges({ ...note, callID }, found)
         }).pipe(
           Effect.onError(() => markIncomplete),
           Effect.ensuring(Deferred.succeed(captured, undefined)),
@@ -186,10 +231,11 @@ function* make() {
         )
         recordingFibers.push(yield* inBackground(work, { answer, captured }))
       })
-      return { noteSaved, end }
+      return { programsID, noteSaved, end }
     })
 
     const toolChanges = watchToolChanges({
+      sessionID: answer.sessionID,
       directory,
       snapshots,
       startRecording,
@@ -244,17 +290,6 @@ function* make() {
     return isFresh ? last : yield* snapshots.track()
   })
 
-  const storePatches = Effect.fnUntraced(function* (
-    { answer: { id: messageID, sessionID }, began }: Pick<Note, "answer" | "began">,
-    found: Changes
-  ) {
-    if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
-    const time = { start: began, end: Date.now() }
-    for (const patch of found.patches) {
-      yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch, time })
-    }
-  })
-
   /** Sets the snapshot on a step. It means that the step's changes are known, even if there are none. */
   const setStepSnapshot = Effect.fnUntraced(
     function* ({ sessionID, id: messageID }: Answer, type: "step-start" | "step-finish", hash: string | undefined) {
@@ -273,13 +308,18 @@ function* make() {
     const recovered: Fiber.Fiber<void>[] = []
     for (const key of yield* storage.list(notesKeyOf(directory))) {
       const note = yield* storage.read<Note>(key)
-      if (servers.isRunning(note.server)) continue
-      const { answer } = note
+      if (servers.isRunning(note.server) && !note.isClosed) continue
+      const { answer, callID, programsID } = note
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
         // Nothing else of the earlier snapshot was stored. Permissions and large files count as unchanged.
         const recentFiles = recentFilesOf(note.savedMeanwhile ?? [])
-        const found = now && (yield* snapshots.patch({ ...now, hash: note.hash, time: 0, recentFiles }))
+        const before = now && { ...now, hash: note.hash, time: 0, recentFiles }
+        if (before !== undefined && programsID !== undefined) {
+          const mark = { id: programsID, groups: [] }
+          if (yield* programChanges.record({ answer, callID, mark, before, began: note.began })) return
+        }
+        const found = before && (yield* snapshots.patch(before))
         const { files = [] } = found?.patch ?? {}
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
         // The tool may have changed the others before the user did. A revert leaves them, and keeps their earlier versions.
@@ -288,7 +328,7 @@ function* make() {
           changedLater.map((file) => [file, { edits: [], includesRest: true, isChangedSince: true }])
         )
         const patches = found?.patch ? yield* snapshots.separate(found.patch, known) : []
-        yield* storePatches(note, found && { now: found.now, patches })
+        yield* storePatches(note, found && { patches })
         if (changedLater.length > 0 && !note.hasEnded) yield* setStepSnapshot(answer, "step-start", undefined)
         yield* summary.summarize(turnOf(answer))
       }).pipe(
@@ -307,6 +347,7 @@ function* make() {
     watch,
     recover: () => recover,
     waitUntilStored,
+    endPrograms: programChanges.end,
     endTurns
   })
 }

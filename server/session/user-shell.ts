@@ -59,6 +59,7 @@ export const makeUserShell = Effect.gen(function* () {
     const showOutput = Effect.suspend(() => calls.updateProgress(callID, { metadata: { output: output.preview() } }))
     yield* calls.markHarmless(callID, true)
     const reports = {
+      callID,
       onBegin: calls.markHarmless(callID, false),
       noteSnapshot: (note?: SnapshotNote) => calls.noteSnapshot(callID, note)
     }

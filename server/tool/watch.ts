@@ -8,8 +8,10 @@ export interface ToolWatch {
   readonly pauseDuring: <A, E>(ask: Effect.Effect<A, E>) => Effect.Effect<A, E>
   /** Run it before the first change to a file. Returns once the call may change files. */
   readonly beforeFirstChange: Effect.Effect<void>
-  /** Run it as soon as a program has started that can change files: the user may have saved one meanwhile. */
-  readonly afterStart: Effect.Effect<void>
+  /** Marks the programs that the call starts. Undefined if nobody asks how long they run. */
+  readonly programsID: () => string | undefined
+  /** Run it as soon as a program has started that can change files: the user may save some meanwhile. */
+  readonly afterStart: (pid: number) => Effect.Effect<void>
   /** The call changes nothing but the files that it passes to `recordEdit`. */
   readonly reportsEdits: () => void
   /** Whether undo brings a file back as it is now. */
@@ -22,7 +24,8 @@ export const ToolWatch = Context.Reference<ToolWatch>("@kestrune/ToolWatch", {
   defaultValue: () => ({
     pauseDuring: (ask) => ask,
     beforeFirstChange: Effect.void,
-    afterStart: Effect.void,
+    programsID: () => undefined,
+    afterStart: () => Effect.void,
     reportsEdits: () => {},
     canRevert: () => Effect.succeed(false),
     recordEdit: () => {}

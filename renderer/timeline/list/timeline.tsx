@@ -12,6 +12,7 @@ import {
   splitProps,
   untrack
 } from "solid-js"
+import { callMessageOf } from "#common/set-back-id.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -37,6 +38,7 @@ import type { RowScope } from "#renderer/timeline/row/props.ts"
 import { SetBackFiles } from "#renderer/timeline/row/set-back.tsx"
 import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
+import { OverwrittenFiles } from "#renderer/timeline/tool/overwritten.tsx"
 import "./timeline.css"
 
 interface MessageTimelineProps extends FileAccess {
@@ -69,7 +71,11 @@ export function MessageTimeline(props: MessageTimelineProps) {
   const setBack = createMemo(() => {
     // Those before the first loaded message come with the history.
     const start = model.history.hasMore() ? model.userMessages()[0]?.time.created : undefined
-    return (sync().data.set_back[props.sessionID] ?? []).filter(({ time }) => time > (start ?? 0))
+    const shownMessages = new Set(model.visibleMessages().map(({ id }) => id))
+    return (sync().data.set_back[props.sessionID] ?? []).filter(
+      // What a command has overwritten is on its card, unless its turn was taken back.
+      ({ id, time }) => time > (start ?? 0) && !shownMessages.has(callMessageOf(id) ?? "")
+    )
   })
   const projection = createTimelineProjection({
     messages: model.visibleMessages,
@@ -202,7 +208,14 @@ function VirtualTimelineRow(props: {
             )}
           </Show>
           <Show when={props.projection.setBackByKey().get(props.key)}>
-            {(setBack) => <SetBackFiles setBack={setBack()} scope={props.scope} />}
+            {(setBack) => (
+              <Show
+                when={callMessageOf(setBack().id)}
+                fallback={<SetBackFiles setBack={setBack()} scope={props.scope} />}
+              >
+                <OverwrittenFiles overwritten={setBack()} sessionID={props.scope.sessionID} />
+              </Show>
+            )}
           </Show>
         </ErrorBoundary>
       </div>

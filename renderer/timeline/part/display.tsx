@@ -13,6 +13,7 @@ import { isPending, isTooLong, metadataOf } from "#renderer/timeline/tool/call.t
 import { builtInCards } from "#renderer/timeline/tool/card/built-in.ts"
 import { ToolErrorCard } from "#renderer/timeline/tool/error-card.tsx"
 import { describeCall } from "#renderer/timeline/tool/info.ts"
+import { OverwrittenByCall } from "#renderer/timeline/tool/overwritten.tsx"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
 
 for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.register({ name, render })
@@ -78,6 +79,7 @@ function ToolPartDisplay(props: PartProps<ToolPart>) {
         </Show>
       </Show>
       <CallNote part={props.part} />
+      <OverwrittenByCall part={props.part} />
     </div>
   )
 }

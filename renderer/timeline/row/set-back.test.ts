@@ -8,7 +8,10 @@ import { openTimeline, SLOW } from "#renderer/test/timeline.tsx"
 test("the user gets the later version of a file back after an undo, or reads why not", async () => {
   const server = await startServer({ files: { "论文.md": "旧稿" } })
   const sessionID = await createSession(server)
-  await server.model.say({ call: "bash", with: { command: "printf 新稿 > 论文.md" } }, "好了")
+  await server.model.say(
+    { call: "bash", with: { command: "printf 新稿 > 论文.md; printf 她的一章 > 第三章.md" } },
+    "好了"
+  )
   await prompt(server, sessionID)
   const paper = async () => (await server.client.file.read({ path: "论文.md" })).data.content
   const { root } = await openTimeline(server, sessionID)
@@ -20,6 +23,11 @@ test("the user gets the later version of a file back after an undo, or reads why
   await button("换回新版 论文.md").click()
   await expect.element(page.getByText("现在是新版"), SLOW).toBeVisible()
   expect(await paper()).toBe("新稿")
+
+  // She has created a chapter meanwhile, or the command has: nobody knows.
+  await button("放回 第三章.md").click()
+  await expect.element(page.getByText("已放回项目"), SLOW).toBeVisible()
+  expect((await server.client.file.read({ path: "第三章.md" })).data.content).toBe("她的一章")
 
   // A browser can't open the folder, so its path can be read.
   const folder = root().querySelector('[data-component="set-back"] code')!.textContent

@@ -18,5 +18,6 @@ export const mergeTexts = Effect.fnUntraced(function* (base: Uint8Array, one: Ui
   return exitCode === 0 ? stdout : undefined
 }, Effect.scoped)
 
-/** In UTF-16, a line break is not a byte of its own. */
-const isBinary = (bytes: Uint8Array) => bytes.includes(0) || guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")
+/** Whether the lines can't be told apart: in UTF-16, a line break is not a byte of its own. */
+export const isBinary = (bytes: Uint8Array) =>
+  bytes.includes(0) || guessEncoding(bytes.subarray(0, 2)).startsWith("utf-16")

@@ -368,6 +368,99 @@ it.live.each<[string, readonly string[]]>([
   )
 })
 
+it.live.each<[title: string, later: string, notice: "merged" | "mixed"]>([
+  ["a text that the user has written on", "", "merged"],
+  ["the other lines, if the user has written on in a changed one", "她的话", "mixed"]
+])("takes a command's changes out of %s, and offers the present version", ([, later, notice]) => {
+  const folder = newFolder("printf '一、模型\n\n二、结果\n' > 论文.md")
+  const file = join(folder, "论文.md")
+  const read = (path: string) => readFileSync(path, "utf8")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const earlier = read(file)
+      const patches = yield* step(folder, "sed -i 's/模型/方法/; s/结果/结论/' 论文.md")
+      sh(folder, `printf '\n她的一段\n' >> 论文.md; sed -i 's/方法/&${later}/' 论文.md`)
+      const present = read(file)
+      const outcome = yield* (yield* Snapshot).revert(patches, () => Effect.void)
+      const first = later === "" ? "一、模型" : `一、方法${later}`
+      assert.strictEqual(read(file), `${first}\n\n二、结果\n\n她的一段\n`)
+      assert.deepStrictEqual(outcome[notice], [file])
+      assert.deepStrictEqual(
+        outcome.setBack.map(({ version }) => read(version)),
+        [present]
+      )
+      if (notice === "mixed") assert.include(sh(outcome.aside!, "cat $(find . -type f)"), earlier)
+    })
+  )
+})
+
+it.live.each([
+  ["takes out what a short command has added to", 300, "一\n\n她的一段\n", "merged"],
+  ["leaves what was added during a long one to", 5000, "一\n\n新的一段\n\n她的一段\n", "mixed"]
+] as const)("%s a text that the user has written on", ([, end, result, notice]) => {
+  const folder = newFolder("printf '一\n\n' > 论文.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const patches = yield* step(folder, "printf '新的一段\n\n' >> 论文.md")
+      sh(folder, "echo 她的一段 >> 论文.md")
+      const timed = patches.map((patch) => ({ ...patch, time: { start: 0, end } }))
+      const outcome = yield* (yield* Snapshot).revert(timed, () => Effect.void)
+      assert.strictEqual(sh(folder, "cat 论文.md"), result)
+      assert.deepStrictEqual(outcome[notice], [join(folder, "论文.md")])
+    })
+  )
+})
+
+it.live("offers what was written while a command ran, although the agent has edited it since", () => {
+  const folder = newFolder("echo 一 > 论文.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const first = yield* step(folder, "echo 她的一段 >> 论文.md")
+      const second = (yield* step(folder, "sed -i s/一/1/ 论文.md")).map((patch) => ({ ...patch, own: patch.files }))
+      const { setBack } = yield* (yield* Snapshot).revert([...first, ...second], () => Effect.void)
+      assert.deepStrictEqual(
+        setBack.map(({ version }) => readFileSync(version, "utf8")),
+        ["一\n她的一段\n"]
+      )
+    })
+  )
+})
+
+it.live("an older copy comes back under its name, and a copy of the user's text gets another one", () => {
+  const folder = newFolder("echo 初稿 > 论文.md; echo 旧稿 > 论文.edited-1.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const first = yield* step(folder, "rm 论文.edited-1.md; echo 第二稿 > 论文.md")
+      sh(folder, "echo 她的一段 >> 论文.md")
+      const patches = [...first, ...(yield* step(folder, "echo 第三稿 > 论文.md"))]
+      const { kept } = yield* revert(patches.map((patch) => ({ ...patch, own: patch.files })))
+      assert.deepStrictEqual(kept, [])
+      assert.strictEqual(sh(folder, "cat 论文.md 论文.edited-*.md"), "初稿\n旧稿\n第二稿\n她的一段\n")
+    })
+  )
+})
+
+it.live("copies what the user has written between several steps, but no version that a later one contains", () => {
+  const folder = newFolder()
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const patches: Patch[] = []
+      for (const text of ["初稿", "第二稿\n她的第1段", "第三稿"]) {
+        const found = yield* step(folder, `echo '${text}' > 综述.md`)
+        patches.push(...found.map((patch) => ({ ...patch, own: patch.files })))
+        if (text !== "第三稿") sh(folder, `echo 她的第${patches.length}段 >> 综述.md`)
+      }
+      yield* revert(patches)
+      assert.strictEqual(sh(folder, "ls; cat *"), "综述.edited-1.md\n第二稿\n她的第1段\n她的第2段\n")
+    })
+  )
+})
+
 it.live(
   "copies both columns of codes that the user has typed one after the other, although their lines are the same",
   () => {
@@ -408,6 +501,26 @@ it.live(
     )
   }
 )
+
+it.live("leaves a text that others have saved right after a command, and offers the version before both", () => {
+  const folder = newFolder("printf '一\n\n二\n' > 论文.tex")
+  const file = join(folder, "论文.tex")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const snapshots = yield* Snapshot
+      const [patch] = yield* step(folder, "sed -i s/一/1/ 论文.tex; echo 她的一段 >> 论文.tex")
+      const known = new Map([[file, { edits: [], includesRest: true, isChangedSince: true }]])
+      const patches = yield* snapshots.separate(patch!, known)
+      const { mixed, setBack } = yield* snapshots.revert(patches, () => Effect.void)
+      assert.deepStrictEqual([mixed, sh(folder, "cat 论文.tex")], [[file], "1\n\n二\n她的一段\n"])
+      assert.deepStrictEqual(
+        setBack.map(({ version, isExchanged }) => [readFileSync(version, "utf8"), isExchanged]),
+        [["一\n\n二\n", true]]
+      )
+    })
+  )
+})
 
 it.live("gives a file its old name back, without a copy, if nobody knows who has renamed it", () => {
   const folder = newFolder("echo 1 > 文献.pdf")

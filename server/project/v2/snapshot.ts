@@ -38,6 +38,8 @@ function* make() {
     track: () => inLocation(snapshots.track()),
     renew: (capture) => inLocation(snapshots.renew(capture)),
     changedSince: (capture) => inLocation(snapshots.changedSince(capture)),
+    followTexts: (since, report) => inLocation(snapshots.followTexts(since, report)),
+    readTexts: (hash, files) => inLocation(snapshots.readTexts(hash, files)),
     patch: (since) => inLocation(snapshots.patch(since)),
     separate: (patch, known) => inLocation(snapshots.separate(patch, known)),
     revert: (patches, remember) => inLocation(snapshots.revert(patches, remember)),

@@ -11,7 +11,7 @@ const patterns = words(`
   **/.nyc_output/**`)
 
 /** The temporary names of files that the server is writing. */
-const ownTemporaryFiles = "**/.kestrune-????????-*"
+export const ownTemporaryFiles = "**/.kestrune-????????-*"
 
 /** Ignored only at the top of the watched folder. */
 const folders = words(`

@@ -2,9 +2,10 @@
 
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Stream } from "effect"
-import type { ChildProcess, ChildProcessSpawner } from "effect/process"
+import { ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { rootCause } from "#server/runtime/error/text.ts"
 import { type AppProcess, sleepInSteps, stopProcess } from "#server/runtime/process/child-process.ts"
+import { markedEnvironment } from "#server/runtime/process/left-running.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 import { ToolWatch } from "#server/tool/watch.ts"
@@ -31,9 +32,9 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { canWrite, onOutput, stopWhen }: Watcher
 ) {
-  const { beforeFirstChange, afterStart } = yield* ToolWatch
+  const { beforeFirstChange, afterStart, programsID } = yield* ToolWatch
   if (canWrite) yield* beforeFirstChange
-  const child = yield* Effect.mapError(spawn(command), toStartError)
+  const child = yield* Effect.mapError(spawn(canWrite ? withMark(command, programsID()) : command), toStartError)
   let isOver = false
   const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
   yield* Effect.addFinalizer(() => {
@@ -41,7 +42,7 @@ export const runCommand = Effect.fnUntraced(function* (
     isOver = true
     return stop
   })
-  if (canWrite) yield* afterStart
+  if (canWrite) yield* afterStart(child.pid)
   // Background processes that the command has started go on after it. Their output is still read, because a full or
   // closed pipe would stop them.
   yield* child.unref
@@ -61,6 +62,13 @@ export const runCommand = Effect.fnUntraced(function* (
   isOver = true
   return outcome
 }, Effect.scoped)
+
+/** Programs in the background are recognised by it when the shell has ended. */
+const withMark = ({ command, args, options }: ChildProcess.StandardCommand, id: string | undefined) =>
+  ChildProcess.make(command, args, {
+    ...options,
+    env: { ...(options.env ?? process.env), ...(id && markedEnvironment(id)) }
+  })
 
 /** Like shells, returns 128 plus the number of the signal for a command that was killed. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>

@@ -42,8 +42,11 @@ const texts = {
     "Some steps ran without a snapshot of the folder, so their changes to files remain",
   "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
   "session.revert.warning.merged": "Edits that may be yours were kept in: ",
+  "session.revert.warning.mixed":
+    "Edits that may be yours were kept, and changes of the assistant may be left among them, in: ",
   "session.revert.warning.copies": "Edits that may be yours were saved as: ",
   "session.revert.warning.versions": "The version before the undo was saved as: ",
+  "session.revert.warning.programs": "The assistant’s programs that still ran in the background have been ended",
   "session.revert.warning.papers":
     "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",
   "session.revert.warning.lost": "its snapshot is gone",
@@ -51,6 +54,7 @@ const texts = {
   "session.revert.warning.history": "its git history is gone",
   "session.revert.warning.beyond": "ignored by git, or outside the folder",
   "session.revert.warning.blocked": "something else is in its place",
+  "session.revert.warning.moved": "moved here while a command ran",
   "session.revert.warning.open": "a program may have this database open",
   "session.revert.warning.failed": "it can’t be written",
   "session.revert.warning.stop": ". ",

@@ -26,7 +26,7 @@ it.live("keeps what reverts have moved out of projects for 30 days, and what the
     rmSync(Path.undone, { recursive: true, force: true })
     const keeper = makeVersionKeeper("/论文")
     for (const name of ["章.tex", "笔记.md"])
-      yield* Effect.promise(() => keeper.keepContent(Buffer.from("1"), `/论文/${name}`, "anybody"))
+      yield* Effect.promise(async () => (await keeper.write(Buffer.from("1"), `/论文/${name}`, "anybody"))())
     const files = readdirSync(Path.undone, { recursive: true, encoding: "utf8" }).filter((name) => /\.\w+$/.test(name))
     const [chapter, notes] = files.sort().map((name) => join(Path.undone, name))
     assert.isDefined(notes)

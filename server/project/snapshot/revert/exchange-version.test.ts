@@ -40,3 +40,31 @@ it.live.each<[string, () => string]>([
     assert.strictEqual(readFileSync(file, "utf8"), "later")
   })
 )
+
+it.live.each<[string, () => string]>([
+  ["the same disk", scratchFolder],
+  ["another disk", otherDisk]
+])(
+  "puts a new file back into the project from %s, and moves it out again with what was written since",
+  ([, newFolder]) =>
+    Effect.gen(function* () {
+      const folder = scratchFolder()
+      const file = join(folder, "章节", "三.md")
+      const version = join(newFolder(), "三.md")
+      writeFileSync(version, "她的一章")
+      yield* exchangeVersion({ file, version, isNew: true })
+      assert.deepStrictEqual([readFileSync(file, "utf8"), existsSync(version)], ["她的一章", false])
+
+      writeFileSync(file, "她的一章，改过")
+      yield* exchangeVersion({ file, version, isNew: true, isExchanged: true })
+      assert.deepStrictEqual([readdirSync(join(folder, "章节")), readFileSync(version, "utf8")], [[], "她的一章，改过"])
+
+      // She has written another file of this name.
+      writeFileSync(file, "另一章")
+      yield* exchangeVersion({ file, version, isNew: true })
+      assert.deepStrictEqual(
+        [file, version].map((path) => readFileSync(path, "utf8")),
+        ["她的一章，改过", "另一章"]
+      )
+    })
+)

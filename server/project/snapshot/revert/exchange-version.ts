@@ -21,19 +21,22 @@ export class VersionGoneError extends Schema.TaggedError<VersionGoneError>()("Ve
 
 /**
  * Puts the kept version in the place of the file, and the file in the place of the version, so that a second call swaps
- * them back. If the file is missing by now, the version also stays where it is.
+ * them back. If the file is missing by now, the version also stays where it is, unless a revert has moved the whole file
+ * there.
  */
-export const exchangeVersion = Effect.fn("exchangeVersion")(({ file, version }: SetBackFile) =>
+export const exchangeVersion = Effect.fn("exchangeVersion")((input: SetBackFile) =>
   Effect.tryPromise({
-    try: () => exchange(file, version),
-    catch: (error) => (error instanceof VersionGoneError ? error : systemError("exchange", file)(error))
+    try: () => exchange(input),
+    catch: (error) => (error instanceof VersionGoneError ? error : systemError("exchange", input.file)(error))
   }).pipe(Effect.uninterruptible)
 )
 
-async function exchange(file: string, version: string) {
+async function exchange({ file, version, isNew = false, isExchanged = false }: SetBackFile) {
   const filePath = toPath(file)
   const versionPath = toPath(version)
+  if (isNew && isExchanged && !existsSync(versionPath)) return moveOut(file, version)
   if (!existsSync(versionPath)) throw new VersionGoneError({ message: `${version} is gone`, version })
+  if (isNew && !existsSync(filePath)) return moveWithoutReplacing(version, file)
   await mkdir(toPath(dirname(file)), { recursive: true })
   const next = join(dirname(file), temporaryName())
   const copy = join(dirname(version), temporaryName())
@@ -42,8 +45,7 @@ async function exchange(file: string, version: string) {
     await copyFile(versionPath, toPath(next))
     const found = lstatSync(filePath, { throwIfNoEntry: false })
     if (found === undefined) return await moveWithoutReplacing(next, file)
-    const needsRoom = found.dev !== statSync(versionPath).dev
-    if (needsRoom && !(await hasRoom(found.size))) throw Object.assign(new Error("no room"), { code: "ENOSPC" })
+    await checkRoom(file, dirname(version))
     const old = await retryWhileInUse(async () => aside.put(file, next))
     await aside.settle()
     try {
@@ -59,4 +61,30 @@ async function exchange(file: string, version: string) {
     await rm(toPath(next), { force: true })
     aside.close()
   }
+}
+
+/** Moves a new file back to where the revert had put it. */
+async function moveOut(file: string, version: string) {
+  if (!existsSync(toPath(file))) throw new VersionGoneError({ message: `${file} is gone`, version })
+  await mkdir(toPath(dirname(version)), { recursive: true })
+  await checkRoom(file, dirname(version))
+  const aside = makeAside(dirname(file))
+  try {
+    const old = await retryWhileInUse(async () => aside.put(file))
+    await aside.settle()
+    try {
+      await moveWithoutReplacing(old, version)
+    } catch (error) {
+      await moveWithoutReplacing(old, file)
+      throw error
+    }
+  } finally {
+    aside.close()
+  }
+}
+
+async function checkRoom(file: string, folder: string) {
+  const found = lstatSync(toPath(file))
+  const isCopied = found.dev !== statSync(toPath(folder)).dev
+  if (isCopied && !(await hasRoom(found.size))) throw Object.assign(new Error("no room"), { code: "ENOSPC" })
 }

@@ -60,6 +60,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   const changedNames = new Set(plan.changes.map(({ path }) => path))
   const states = new Map<string, FileState>()
   const replaced = new Map<string, Omit<FoundVersion, "size"> & FileState>()
+  const agentVersions = new Set<string>()
 
   const changesBetween = (from: string, to: string) =>
     (from === to ? Effect.succeed([]) : storage.changes({ repository, from, to })).pipe(
@@ -70,6 +71,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   const noteReplaced = ({ path, before: { mode, id } }: Pick<Change, "path" | "before">) => {
     const { author = "agent", base } = states.get(path) ?? {}
     const key = `${id}:${path}`
+    if (author === "anybody" && agentVersions.has(key)) return
     if (author === "agent" || !mode.startsWith("100") || replaced.get(key)?.author === "others") return
     replaced.set(key, { path, id, author, base })
   }
@@ -135,11 +137,16 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     noteEdits(changes.get(false) ?? [], editorOf)
     const ownChanges = changes.get(true) ?? []
     yield* noteUncertain(hash, patchedNames, ownChanges)
+    const isLatest = time === undefined || time.end >= lastEnd
     for (const change of ownChanges) {
+      const { path, after } = change
       noteReplaced(change)
-      states.set(change.path, { author: ownNames.has(change.path) ? "agent" : "anybody" })
+      // A program in the background, or the user meanwhile, may have changed the file again.
+      const isChangedLater = !isLatest && states.get(path)?.author !== "agent"
+      states.set(path, { author: ownNames.has(path) && !isChangedLater ? "agent" : "anybody" })
+      if (ownNames.has(path)) agentVersions.add(`${after.id}:${path}`)
     }
-    if (time === undefined || time.end >= lastEnd) last = end
+    if (isLatest) last = end
     lastEnd = Math.max(lastEnd, time?.end ?? 0)
   }
   const later = yield* changesBetween(last ?? present.hash, present.hash)

@@ -25,12 +25,16 @@ function asideFolderOf(directory: string) {
   return join(Path.undone, new Date().toLocaleDateString("sv"), project)
 }
 
+export type VersionKeeper = ReturnType<typeof makeVersionKeeper>
+
 /** For the files of an open folder. With `hasMany`, the user's own versions go into a folder, not beside their files. */
 export function makeVersionKeeper(directory: string, hasMany = false) {
   const asideFolder = asideFolderOf(directory)
   const copies = new Set<string>()
   /** The last versions in that folder, by the name of their file. */
   const lastVersions = new Map<string, string>()
+  /** The latest of those that a later step has replaced. */
+  const replacedVersions = new Map<string, string>()
   let isAsideUsed = false
 
   /** "论文.tex" becomes "论文.edited-1.tex". */
@@ -56,7 +60,8 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
       return join(asideFolder, place === 1 ? "" : `${place}`, relative(directory, file))
     })
     isAsideUsed = true
-    if (isLast) lastVersions.set(file, kept)
+    const versions = isLast ? lastVersions : replacedVersions
+    versions.set(file, kept)
   }
 
   /** Moves a version of a file away from its temporary name. */
@@ -69,20 +74,28 @@ export function makeVersionKeeper(directory: string, hasMany = false) {
 
   return {
     keep,
-    /** Keeps a version that is no longer in the project. */
-    keepContent: async (content: Uint8Array, file: string, author: Author, isLast = false) => {
+    /**
+     * Writes a version that is no longer in the project to a temporary file. Returns the function that gives it its name:
+     * call that when all files of the project have theirs.
+     */
+    write: async (content: Uint8Array, file: string, author: Author, isLast = false) => {
       const isFitting = await hasRoom(content.length)
-      const version = join(isFitting ? dirname(asideFolder) : directory, temporaryName())
-      await mkdir(dirname(version), { recursive: true })
+      // Beside the file, only a name can still fail, not a copy from another disk.
+      const folder = isFitting && author === "anybody" ? dirname(asideFolder) : directory
+      const version = join(folder, temporaryName())
+      await mkdir(folder, { recursive: true })
       try {
         await writeFile(version, content)
-        await (isFitting ? keep(version, file, author, isLast) : keepInFolder(version, file))
-      } finally {
+      } catch (error) {
         await rm(version, { force: true })
+        throw error
+      }
+      return async () => {
+        await (isFitting ? keep(version, file, author, isLast) : keepInFolder(version, file))
       }
     },
     /** The paths of new files or folders with the user's own versions, and the folder with all others. */
-    places: () => ({ copies: [...copies], lastVersions, ...(isAsideUsed && { aside: asideFolder }) })
+    places: () => ({ copies: [...copies], lastVersions, replacedVersions, ...(isAsideUsed && { aside: asideFolder }) })
   }
 }
 

@@ -7,6 +7,7 @@ import type { Git } from "#server/project/git/git.ts"
 import { blobIDOfChunks } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import type { Patch } from "#server/project/snapshot/capture/patch.ts"
+import { historyOf, type HistoryStep, revertedSteps } from "#server/project/snapshot/revert/file-history.ts"
 
 /** A file before and after it was edited. A content is undefined if there was no file. */
 export interface Edit {
@@ -32,16 +33,6 @@ export interface KnownEdits {
   readonly isChangedSince?: boolean
 }
 
-type Entry = Change["after"]
-
-/** A part of the changes of one file. */
-interface Piece {
-  readonly before: Entry
-  readonly after: Entry
-  /** Whether it is the edit of a file tool. */
-  readonly isOwn: boolean
-}
-
 /**
  * Leaves out what others have changed. Returns several patches, one after the other, if they did so between two changes
  * of the agent. Marks the files as its own of which only its edits are left.
@@ -58,74 +49,57 @@ export const separateEdits = Effect.fnUntraced(function* (
   const ownFiles = new Set([...known].flatMap(([file, { includesRest }]) => (includesRest ? [] : file)))
 
   /** Stores the content, unless a snapshot contains it. */
-  const entryOf = Effect.fnUntraced(function* ({ before, after }: Change, content: Uint8Array | undefined) {
+  const store = Effect.fnUntraced(function* ({ before, after }: Change, content: Uint8Array | undefined) {
     if (content === undefined) return { mode: missingMode, id: before.id.replace(/./g, "0") }
     const mode = [before.mode, after.mode].find((one) => one.startsWith("100")) ?? "100644"
     const id = yield* Effect.promise(() => blobIDOfChunks(content.length, [content], before.id.length))
     if (id !== before.id && id !== after.id) yield* storage.writeBlob(repository, content)
     return { mode, id }
   })
-  const piecesOf = Effect.fnUntraced(function* (
+  const stepsOf = Effect.fnUntraced(function* (
     change: Change,
     { edits, includesRest, isChangedSince = false }: KnownEdits
   ) {
-    const contents = edits.flatMap((edit) => [edit.before, edit.after])
-    const entries = yield* Effect.forEach(contents, (content) => entryOf(change, content))
-    // An edit of the last state came only after the snapshot.
-    const later = edits.findIndex(({ isOwn }, index) => !isOwn && entries[2 * index]!.id === change.after.id)
-    const states = [change.before, ...entries.slice(0, later < 0 ? entries.length : 2 * later)]
-    states.push(isChangedSince ? states.at(-1)! : change.after)
-    const hasOwn = edits.some(({ isOwn }) => isOwn)
-    const pieces = states.slice(1).flatMap((after, index): Piece | [] => {
-      const before = states[index]!
-      if (index % 2 === 1) return edits[(index - 1) / 2]!.isOwn ? { before, after, isOwn: true } : []
-      const isNotedVersion = index > 0 && states[index - 1]!.id === before.id
-      return includesRest && (!hasOwn || isNotedVersion) ? { before, after, isOwn: false } : []
-    })
-    const unchanged: Piece = { before: change.before, after: change.before, isOwn: false }
-    const first = pieces.findIndex((piece) => piece.before.id !== piece.after.id)
-    if (first < 0) {
-      // The patch may have changed what others had written before it.
-      const laterVersions = pieces.slice(-1).filter(({ after }) => after.id !== change.before.id)
-      return isChangedSince ? [unchanged, ...laterVersions] : []
-    }
-    // Among edits of file tools, the other changes stay in the text, since they may be the user's. A command may have cut
-    // it too, so a revert needs the version before them.
-    const hasRest =
-      isChangedSince || states.some((state, index) => index % 2 === 1 && state.id !== states[index - 1]!.id)
-    return [...(includesRest && hasOwn && hasRest ? [unchanged] : []), ...pieces.slice(first)]
+    const reported = yield* Effect.forEach(edits, ({ before, after, isOwn }) =>
+      Effect.all({ before: store(change, before), after: store(change, after), isOwn: Effect.succeed(isOwn) })
+    )
+    return revertedSteps(historyOf(change, reported, isChangedSince), { includesRest, isChangedSince })
   })
 
-  const sharedFiles: { readonly path: string; readonly pieces: readonly Piece[] }[] = []
+  const sharedFiles: { readonly path: string; readonly steps: readonly HistoryStep[] }[] = []
   for (const change of after === hash ? [] : yield* storage.changes({ repository, from: hash, to: after })) {
     const edits = known.get(fileOf(change))
     if (edits === undefined) continue
-    const pieces = yield* piecesOf(change, edits)
-    if (!isWhole(change, pieces)) sharedFiles.push({ path: change.path, pieces })
-    if (pieces[0]?.isOwn === true) ownFiles.add(fileOf(change))
+    const steps = yield* stepsOf(change, edits)
+    if (!isWhole(change, steps)) sharedFiles.push({ path: change.path, steps })
+    if (steps[0]?.author === "agent") ownFiles.add(fileOf(change))
     else ownFiles.delete(fileOf(change))
   }
   const patchOf = Effect.fnUntraced(function* (index: number) {
-    const current = sharedFiles.flatMap(({ path, pieces }) =>
-      pieces.slice(index, index + 1).map((piece) => ({ path, piece }))
+    const current = sharedFiles.flatMap(({ path, steps }) =>
+      steps.slice(index, index + 1).map((step) => ({ path, step }))
     )
     const treeWith = (tree: string, side: "before" | "after") =>
       storage.changedTree(
         repository,
         tree,
-        current.map(({ path, piece }) => ({ path, after: piece[side] }))
+        current.map(({ path, step }) => ({ path, after: step[side] }))
       )
     // Files of the first patch haven't changed when the next one begins.
     const trees = {
       hash: yield* treeWith(index === 0 ? hash : after, "before"),
       after: yield* treeWith(after, "after")
     }
-    return { ...trees, files: current.map(fileOf), own: current.filter(({ piece }) => piece.isOwn).map(fileOf) }
+    return {
+      ...trees,
+      files: current.map(fileOf),
+      own: current.filter(({ step }) => step.author === "agent").map(fileOf)
+    }
   })
-  const othersFiles = new Set(sharedFiles.filter(({ pieces }) => pieces.length === 0).map(fileOf))
+  const othersFiles = new Set(sharedFiles.filter(({ steps }) => steps.length === 0).map(fileOf))
   const files = patch.files.filter((file) => !othersFiles.has(file))
   const first: Patch = { ...patch, files, ...(ownFiles.size > 0 && { own: [...ownFiles] }) }
-  const count = Math.max(0, ...sharedFiles.map(({ pieces }) => pieces.length))
+  const count = Math.max(0, ...sharedFiles.map(({ steps }) => steps.length))
   const [firstTrees, ...others] = yield* Effect.forEach(Array.from({ length: count }).keys(), patchOf)
   if (firstTrees === undefined) return isEmpty(first) ? [] : [first]
   return [{ ...first, hash: firstTrees.hash, after: firstTrees.after }, ...others]
@@ -134,8 +108,8 @@ export const separateEdits = Effect.fnUntraced(function* (
 const missingMode = "000000"
 
 /** Whether nobody else has changed the file. */
-const isWhole = ({ before, after }: Change, [piece, ...others]: readonly Piece[]) =>
-  piece !== undefined && others.length === 0 && before.id === piece.before.id && after.id === piece.after.id
+const isWhole = ({ before, after }: Change, [step, ...others]: readonly HistoryStep[]) =>
+  step !== undefined && others.length === 0 && before.id === step.before.id && after.id === step.after.id
 
 const isEmpty = ({ files, folders = [], large = [], beyond = [] }: Patch) =>
   files.length + folders.length + large.length + beyond.length === 0

@@ -17,20 +17,33 @@ export interface Kept {
   readonly file: string
   /**
    * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
-   * were in none. "blocked": something else has its name. "open": a program may be using it. "failed": writing it failed.
+   * were in none. "blocked": something else has its name. "moved": a command has moved this folder here as a whole.
+   * "open": a program may be using it. "failed": writing it failed.
    */
   readonly reason: KeptReason
   readonly detail?: string
 }
 
+export interface PlannedChange extends Change {
+  readonly size: number
+  /** The file keeps what others have written, in place of its earlier content. */
+  readonly isMerged?: boolean
+}
+
+export interface NewFolder {
+  readonly path: string
+  /** It was created after this time, which conversations of earlier versions don't tell. */
+  readonly createdAfter: number | undefined
+}
+
 export interface Plan {
   /** Changes from the current state to the wanted one. */
-  readonly changes: readonly (Change & { readonly size: number })[]
+  readonly changes: readonly PlannedChange[]
   readonly modes: Modes
   /** Files whose permissions alone change. */
   readonly chmods: readonly string[]
   /** Folders to delete if they are empty afterwards. */
-  readonly folders: readonly string[]
+  readonly folders: readonly NewFolder[]
   readonly kept: readonly Kept[]
 }
 
@@ -73,9 +86,8 @@ export const planRevert = Effect.fnUntraced(function* (
     lost.add(change.path)
     return []
   })
-  const folders = namesIn(
-    store,
-    patches.flatMap((patch) => patch.folders ?? [])
+  const folders = patches.flatMap(({ folders = [], time }) =>
+    namesIn(store, folders).map((path): NewFolder => ({ path, createdAfter: time?.start }))
   )
   const modes = new Map(patches.toReversed().flatMap((patch) => Object.entries(patch.modes ?? {})))
   // Without room for its present version, a file is left as it is.

@@ -1,0 +1,39 @@
+// The texts that were saved while a command ran and that it has overwritten, with a way to get them back.
+
+import { For, Show } from "solid-js"
+import type { ToolPart } from "#common/message.ts"
+import type { SetBack } from "#common/session.ts"
+import { setBackIDOf } from "#common/set-back-id.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { VersionExchange } from "#renderer/timeline/row/version-exchange.tsx"
+import "./overwritten.css"
+
+/** On the card of the command. */
+export function OverwrittenByCall(props: { part: ToolPart }) {
+  const data = useData()
+  const overwritten = () => data.store.set_back[props.part.sessionID]?.find(({ id }) => id === setBackIDOf(props.part))
+  return (
+    <Show when={overwritten()}>
+      {(overwritten) => <OverwrittenFiles overwritten={overwritten()} sessionID={props.part.sessionID} />}
+    </Show>
+  )
+}
+
+export function OverwrittenFiles(props: { overwritten: SetBack; sessionID: string }) {
+  const { t } = useLanguage()
+  return (
+    <ul data-component="overwritten-files" aria-label={t("ui.tool.overwritten")}>
+      <For each={props.overwritten.files}>
+        {(file) => (
+          <VersionExchange
+            file={file}
+            sessionID={props.sessionID}
+            state={t(file.isExchanged ? "ui.tool.overwritten.isSaved" : "ui.tool.overwritten")}
+            action={t(file.isExchanged ? "ui.tool.overwritten.takeNew" : "ui.tool.overwritten.takeSaved")}
+          />
+        )}
+      </For>
+    </ul>
+  )
+}

@@ -1,0 +1,84 @@
+// Finds the programs that commands have left running in the background when their shells have ended.
+
+import { execFile } from "node:child_process"
+import { readdirSync, readFileSync } from "node:fs"
+import { setTimeout as sleep } from "node:timers/promises"
+import { promisify } from "node:util"
+import { hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
+
+/** Tells the programs of some commands from all others. */
+export interface ProgramsMark {
+  /** The programs inherit it in an environment variable. */
+  readonly id: string
+  /** The process groups of the shells. After a restart of the server they are unknown, since the system reuses the ids. */
+  readonly groups: readonly number[]
+}
+
+const variable = "KESTRUNE_PROGRAMS"
+
+export const markedEnvironment = (id: string) => ({ [variable]: id })
+
+/** May be wrong about a program that is just ending. */
+export const hasLeftRunning = (mark: ProgramsMark) =>
+  process.platform === "linux"
+    ? findInProc(mark).length > 0
+    : hasGroups && mark.groups.some((group) => sendSignal(-group, 0))
+
+/**
+ * Returns the ids of the processes. A program with a window is left out: it belongs to the user, who may be writing in it.
+ * On Windows, none are found, since it has no groups and shows no environment.
+ */
+export async function findLeftRunning(mark: ProgramsMark): Promise<readonly number[]> {
+  if (process.platform === "linux") return findInProc(mark)
+  return hasGroups ? findWithPs(mark) : []
+}
+
+const pollMs = 100
+/** Another process may have got the id of one that has ended. */
+const maxPolls = 300
+
+export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal) {
+  for (let found = await findLeftRunning(mark); found.length > 0; found = await findLeftRunning(mark)) {
+    for (let poll = 0; poll < maxPolls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
+  }
+}
+
+function findInProc({ id, groups }: ProgramsMark) {
+  const entry = `${variable}=${id}\0`
+  const first = Math.min(...groups)
+  // Later processes have greater ids, until these start again from the beginning.
+  const last = Number(read("/proc/loadavg").split(" ").at(-1))
+  const isCandidate = (pid: number) => groups.length === 0 || last < first || pid >= first
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => isCandidate(pid) && read(`/proc/${pid}/environ`).includes(entry))
+    .filter((pid) => isRunning(pid) && !hasWindow(pid))
+}
+
+/** On Linux, a process that has ended exists until its parent has asked for the exit code. */
+const isRunning = (pid: number) =>
+  process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
+
+const hasWindow = (pid: number) => /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+
+/** Returns an empty text if the process has ended, or belongs to another user. */
+function read(path: string) {
+  try {
+    return readFileSync(path, "latin1")
+  } catch {
+    return ""
+  }
+}
+
+/** macOS hides the environment of its own programs, but not their group. */
+async function findWithPs(mark: ProgramsMark) {
+  const { id, groups } = mark
+  if (groups.length > 0 && !hasLeftRunning(mark)) return []
+  const columns = ["pid=", "pgid=", "stat=", "command="].flatMap((name) => ["-o", name])
+  const listing = promisify(execFile)("ps", ["-A", "-E", "-ww", ...columns], { maxBuffer: 2 ** 26 })
+  const { stdout } = await listing.catch(() => ({ stdout: "" }))
+  return Array.from(stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\S+)\s(.*)$/gm))
+    .filter(([, , group, , line]) => groups.includes(Number(group)) || line!.includes(`${variable}=${id}`))
+    .filter(([, , , state]) => !state!.startsWith("Z"))
+    .map(([, pid]) => Number(pid))
+}

@@ -1,0 +1,66 @@
+// Finds the texts that the user has saved while a command ran, and that the command has overwritten.
+
+import { readFile } from "node:fs/promises"
+import { Effect } from "effect"
+import { isBuildOutput } from "#common/build-output.ts"
+import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import type { Documents } from "#server/project/document/documents.ts"
+import { blobIDOfChunks, findBlobs } from "#server/project/git/objects.ts"
+import type { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import type { SavedVersions } from "#server/session/period.ts"
+import { findOverwritten } from "#server/session/saved-versions.ts"
+import { fileKind } from "#server/tool/file/kind.ts"
+
+export interface SavedText {
+  readonly file: string
+  readonly content: Uint8Array
+}
+
+interface Services {
+  readonly documents: Documents["Service"]
+  readonly snapshots: Snapshot["Service"]
+}
+
+export const overwrittenTexts = Effect.fnUntraced(function* (
+  { documents, snapshots }: Services,
+  directory: string,
+  { start, end, versions }: SavedVersions
+) {
+  /** Returns an empty text for pictures and the like, which programs write and nobody edits. */
+  const textOf = Effect.fnUntraced(
+    function* (file: string, content: Uint8Array | undefined) {
+      if (content === undefined) return ""
+      const kind = fileKind(file, content)
+      if (kind.type === "text") return decodeAnyEncoding(content)
+      if (kind.type !== "document") return ""
+      const textFile = yield* documents.textFile({ name: file, format: kind.format }, content)
+      return yield* Effect.promise(() => readFile(textFile, "utf8"))
+    },
+    // While a program saves a document, it is damaged.
+    Effect.orElseSucceed(() => "")
+  )
+
+  const files = [...versions.keys()].filter((file) => !isBuildOutput(file, (other) => versions.has(other)))
+  if (files.length === 0) return []
+  const before = yield* snapshots.readTexts(start, files)
+  const after = yield* snapshots.readTexts(end, files)
+  const found: SavedText[] = []
+  for (const file of files.filter((file) => before.has(file))) {
+    const saved = versions.get(file)!
+    const index = findOverwritten({
+      start: yield* textOf(file, before.get(file)),
+      versions: yield* Effect.forEach(saved, (version) => textOf(file, version)),
+      end: yield* textOf(file, after.get(file))
+    })
+    const content = saved[index]
+    if (content !== undefined && !(yield* isCommitted(directory, content))) found.push({ file, content })
+  }
+  return found
+})
+
+/** Git brings back old versions for a while, for example with a stash. */
+const isCommitted = Effect.fnUntraced(function* (directory: string, content: Uint8Array) {
+  const id = yield* Effect.promise(() => blobIDOfChunks(content.length, [content], 40))
+  const found = yield* Effect.orElseSucceed(findBlobs([id], { cwd: directory }), () => new Map())
+  return found.size > 0
+})

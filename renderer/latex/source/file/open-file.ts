@@ -72,7 +72,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     setState(draft ?? { content, saved: content, version })
     const renew = () => ticketFor(id)
     const ticket = await renew()
-    if (ticket && isOpen()) sharing.join({ ticket, renew })
+    if (ticket && isOpen()) sharing.join({ ticket, renew }, draft !== undefined)
   }
 
   async function ticketFor(id: string) {
@@ -108,9 +108,10 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return state.saveFailure ? t(`quorvel.latex.${state.saveFailure}`) : ""
   })
 
-  /** A shared text can be edited only after its first synchronisation. */
-  const editable = () =>
-    tab.writable() && !state.loading && !state.asset && state.version > 0 && sharing.session()?.hasSynced() !== false
+  const editable = () => tab.writable() && !state.asset && state.version > 0
+
+  /** Whether a shared text may still replace this one. It includes what is typed until then. */
+  const awaitsSharing = () => state.loading || sharing.session()?.hasSynced() === false
 
   /** Called by an editor that is not bound to the shared text. */
   function edit(content: string) {
@@ -148,6 +149,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     dirty,
     problem,
     editable,
+    awaitsSharing,
     edit,
     forgetDraft: drafts.forget
   }

@@ -1,6 +1,7 @@
 // Synchronises the tab's state with the shared text of its open file.
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { mergeTexts } from "#common/latex/change.ts"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
 import {
   acquireSession,
@@ -14,6 +15,8 @@ const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quo
 
 export function createSharing({ state, setState, t }: TabContext) {
   const [admission, setAdmission] = createSignal<Admission>()
+  /** Whether the file has opened with text from an earlier page. */
+  let hasDraft = false
   const session = createMemo(on(admission, (given) => given && acquireSession(given)))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
@@ -28,7 +31,7 @@ export function createSharing({ state, setState, t }: TabContext) {
   createComputed(
     on([session, () => session()?.hasSynced()], ([currentSession, hasSynced]) => {
       if (!currentSession) return
-      if (hasSynced) return mergeDraft(currentSession)
+      if (hasSynced) return mergeLocalText(currentSession)
       const timer = setTimeout(stopSharing, SYNC_TIMEOUT_MS)
       onCleanup(() => clearTimeout(timer))
     })
@@ -43,11 +46,16 @@ export function createSharing({ state, setState, t }: TabContext) {
       })
   })
 
-  /** An old draft must not overwrite newer text by others without the user's consent. */
-  function mergeDraft(currentSession: LatexCollaborationSession) {
+  /**
+   * Adds the text that was typed since the file has opened. An old draft must not overwrite newer text by others without
+   * the user's consent.
+   */
+  function mergeLocalText(currentSession: LatexCollaborationSession) {
     const content = currentSession.content()
+    const mayMerge = !hasDraft || content === state.saved
+    const merged = mayMerge ? mergeTexts(state.saved, state.content, content) : undefined
     batch(() => {
-      if (content === state.saved) currentSession.replace(state.content)
+      if (merged !== undefined) currentSession.replace(merged)
       else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
       setMergedSession(currentSession)
@@ -64,7 +72,10 @@ export function createSharing({ state, setState, t }: TabContext) {
     session,
     joinedSession,
     problem,
-    join: (given: Admission) => setAdmission(given),
+    join(given: Admission, isDraft: boolean) {
+      hasDraft = isDraft
+      setAdmission(given)
+    },
     leave: () => setAdmission()
   }
 }

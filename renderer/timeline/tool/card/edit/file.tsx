@@ -21,6 +21,8 @@ import { describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 const LONG_DIFF_LINES = 100
+/** These fill the box in which the diffs of one file scroll. */
+const DIFFS_IN_VIEW = 3
 const LINE_HEIGHT = 24
 /** Unchanged lines around the changed ones. */
 const SURROUNDING_LINES = 6
@@ -51,7 +53,7 @@ export function EditCard(props: ToolRendererProps) {
           // A turn can change a file a hundred times, and each diff takes as long to draw as a page of text.
           return (
             <div data-slot="tool-edit">
-              <Show when={index > 0} fallback={diff()}>
+              <Show when={index >= DIFFS_IN_VIEW} fallback={diff()}>
                 <WhenNear height={heightOf(change())}>{diff()}</WhenNear>
               </Show>
             </div>

@@ -37,6 +37,17 @@ export function applyChanges(text: string, changes: readonly TextChange[]) {
   return pieces.join("") + text.slice(changes.at(-1)?.to ?? 0)
 }
 
+/** Combines two versions of a text. Returns undefined if both have changed the same place. */
+export function mergeTexts(original: string, one: string, other: string) {
+  const changes = [smallestChange(original, one), smallestChange(original, other)].filter(
+    (change) => change !== undefined
+  )
+  const [first, second] = changes.toSorted((a, b) => a.from - b.from)
+  if (!first) return original
+  if (second && second.from <= first.to) return undefined
+  return applyChanges(original, second ? [first, second] : [first])
+}
+
 /** Converts the delta that observers of a shared text receive. */
 export function changesOfDelta(delta: readonly DeltaStep[]) {
   const changes: TextChange[] = []

@@ -134,7 +134,7 @@ describe("an open work", () => {
     bridge.find.mockResolvedValue(findings([work]))
     await search("综述")
     await button("示例研究综述").click()
-    await expect.element(button("返回")).toHaveFocus()
+    await expect.element(page.getByRole("article")).toHaveFocus()
 
     const copied: string[] = []
     const listen = () =>
@@ -192,6 +192,7 @@ describe("an open work", () => {
     await expect.element(page.getByText("第 2 页", { exact: true })).toBeVisible()
     await button("示例研究综述").click()
     await button("在原文第 2 页查看").click()
+    await expect.element(page.getByRole("region", { name: "PDF 页面" })).toHaveFocus()
     const mark = page.getByRole("group", { name: "第 2 页" }).getByRole("mark")
     await expect.element(mark).toHaveTextContent("中文")
     // Any other line height moves the text away from its picture.

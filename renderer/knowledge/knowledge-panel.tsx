@@ -83,7 +83,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   createEffect(on(cited, (work) => work && panel.openHit(work.hit, work)))
 
   return (
-    <section data-component="knowledge-panel" aria-label={t("quorvel.knowledge.title")}>
+    <div data-component="knowledge-panel">
       <header>
         <SegmentedControl
           aria-label={t("quorvel.knowledge.title")}
@@ -174,7 +174,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           )}
         </Show>
       </Show>
-    </section>
+    </div>
   )
 
   function closeRemovedDocument() {

@@ -12,6 +12,7 @@ import {
 import { failureIn } from "#server/llm/protocol/wire.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
+import { blobWithFiles, hasWithheldFiles, withFiles } from "#server/provider/toolkit/withheld-files.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { maxDelayMs } from "#server/runtime/signal.ts"
 
@@ -58,7 +59,10 @@ export const fetchWithTimeouts =
     startTimeout(timeout, timeoutError)
     const cancelHeaderTimeout = startTimeout(headerTimeout, (ms) => new HeaderTimeoutError(ms))
     const signal = init?.signal ? AbortSignal.any([init.signal, timeoutController.signal]) : timeoutController.signal
-    const response = await (fetchOverride(options) ?? sendToSameServer)(input, { ...init, signal }).finally(
+    const override = fetchOverride(options)
+    const insertFiles = override === undefined ? blobWithFiles : withFiles
+    const completed = hasWithheldFiles(init?.body) && { body: insertFiles(init.body) }
+    const response = await (override ?? sendToSameServer)(input, { ...init, ...completed, signal }).finally(
       cancelHeaderTimeout
     )
 

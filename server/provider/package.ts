@@ -61,6 +61,8 @@ type Trait =
   /** Supports all features of OpenAI's own models, such as encrypted reasoning and verbosity. */
   | "allOfOpenAI"
   | "strictSchema"
+  /** Writes the base64 text of files into its requests as it is, and sends them with the fetch function that it got. */
+  | "copiesFiles"
   /** Forwards calls to models of many vendors. */
   | "router"
 
@@ -73,7 +75,7 @@ const rows = {
     npm: "@ai-sdk/openai-compatible",
     load: async () => (await import("@ai-sdk/openai-compatible")).createOpenAICompatible,
     dialect: "plain",
-    traits: ["named", "extraFields"]
+    traits: ["named", "extraFields", "copiesFiles"]
   },
   openai: {
     npm: "@ai-sdk/openai",
@@ -83,7 +85,7 @@ const rows = {
     defaults: unstored,
     cacheKey: "promptCacheKey",
     dialect: "openai",
-    traits: ["responseItems", "forceReasoning", "allOfOpenAI", "strictSchema"],
+    traits: ["responseItems", "forceReasoning", "allOfOpenAI", "strictSchema", "copiesFiles"],
     acceptsInToolResult: (_, { endpoint }) => endpoint !== "chat"
   },
   azure: {
@@ -94,7 +96,7 @@ const rows = {
     defaults: unstored,
     cacheKey: "promptCacheKey",
     dialect: "openai",
-    traits: ["responseItems", "forceReasoning", "strictSchema"]
+    traits: ["responseItems", "forceReasoning", "strictSchema", "copiesFiles"]
   },
   copilot: {
     npm: "@ai-sdk/github-copilot",
@@ -104,7 +106,7 @@ const rows = {
     protocol: "responses",
     defaults: unstored,
     dialect: "copilot",
-    traits: ["named", "responseItems"]
+    traits: ["named", "responseItems", "copiesFiles"]
   },
   anthropic: {
     npm: "@ai-sdk/anthropic",
@@ -112,7 +114,7 @@ const rows = {
     key: "anthropic",
     protocol: "messages",
     dialect: "anthropic",
-    traits: ["cacheMarks"],
+    traits: ["cacheMarks", "copiesFiles"],
     acceptsInToolResult: acceptAnyFile
   },
   google: {
@@ -121,6 +123,7 @@ const rows = {
     key: "google",
     protocol: "gemini",
     dialect: "google",
+    traits: ["copiesFiles"],
     acceptsInToolResult: (_, { id }) => /gemini-3/i.test(id) && !/gemini-2/i.test(id)
   },
   vertex: {
@@ -166,6 +169,7 @@ const rows = {
     defaults: unstored,
     cacheKey: "promptCacheKey",
     dialect: "plain",
+    traits: ["copiesFiles"],
     acceptsInToolResult: isPicture
   },
   alibaba: {
@@ -173,7 +177,7 @@ const rows = {
     load: async () => (await import("@ai-sdk/alibaba")).createAlibaba,
     key: "alibaba",
     dialect: "alibaba",
-    traits: ["cacheMarks"]
+    traits: ["cacheMarks", "copiesFiles"]
   },
   cerebras: {
     npm: "@ai-sdk/cerebras",
@@ -201,14 +205,16 @@ const rows = {
     npm: "@ai-sdk/groq",
     load: async () => (await import("@ai-sdk/groq")).createGroq,
     key: "groq",
-    dialect: "plain"
+    dialect: "plain",
+    traits: ["copiesFiles"]
   },
   mistral: {
     npm: "@ai-sdk/mistral",
     load: async () => (await import("@ai-sdk/mistral")).createMistral,
     key: "mistral",
     cacheKey: "promptCacheKey",
-    dialect: "plain"
+    dialect: "plain",
+    traits: ["copiesFiles"]
   },
   perplexity: {
     npm: "@ai-sdk/perplexity",
@@ -248,7 +254,7 @@ const rows = {
     load: async () => (await import("@openrouter/ai-sdk-provider")).createOpenRouter,
     key: "openrouter",
     dialect: "openrouter",
-    traits: ["router"]
+    traits: ["router", "copiesFiles"]
   },
   llmgateway: {
     npm: "@llmgateway/ai-sdk-provider",

@@ -179,6 +179,24 @@ test("an HTML page from the agent gets neither the keyboard focus nor the networ
   await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
 })
 
+test("of many edits to one paper, only those near the visible ones are drawn", async () => {
+  const places = Array.from({ length: 12 }, (_, index) => `第${String.fromCodePoint(0x4e00 + index)}处`)
+  const desk = await sharedDesk({ "方法.tex": places.join("\n") })
+  desk.model.say(...places.map((place) => edit(place, `${place}已改`)), "改完了")
+  await desk.send("请修改")
+  await desk.page.getByText("改完了").waitFor()
+  const changes = desk.page.locator('[data-slot="tool-edit"]')
+  const drawn = changes.locator('[data-component="file"]')
+  await expect.poll(() => changes.count()).toBe(places.length)
+  await drawn.getByText("已改").first().waitFor()
+  expect(await drawn.count()).toBeLessThan(places.length)
+  await changes.last().scrollIntoViewIfNeeded()
+  await changes
+    .last()
+    .getByText(`${places.at(-1)}已改`)
+    .waitFor()
+})
+
 test("an edited paper that the user has collapsed stays so at the next edit and after a look at another tab, and opens with the keyboard", async () => {
   const desk = await sharedDesk({ "方法.tex": "甲\n乙\n" })
   const collapsed = Promise.withResolvers<void>()

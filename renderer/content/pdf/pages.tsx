@@ -1,7 +1,7 @@
 // Shows the pages of a PDF below each other. Only those near the visible part are in the DOM.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
-import { type ComponentProps, createComputed, createMemo, For, type JSX, Show, splitProps } from "solid-js"
+import { type ComponentProps, createComputed, createMemo, For, type JSX, onMount, Show, splitProps } from "solid-js"
 import { createPdfColumn, type PdfColumn } from "#renderer/content/pdf/column.ts"
 import { PAGE_GAP } from "#renderer/content/pdf/layout.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -17,6 +17,8 @@ interface PdfPagesProps {
   page?: number
   /** Marked in the text of pages that are drawn from then on. */
   phrases?: readonly string[]
+  /** Whether the pages get the focus once they are shown, so that the keys scroll them. */
+  mayFocus?: () => boolean
 }
 
 export default function PdfPages(props: PdfPagesProps) {
@@ -26,8 +28,10 @@ export default function PdfPages(props: PdfPagesProps) {
     pageWidth: (availableWidth) => Math.min(availableWidth, MAX_FIT_WIDTH) * props.scale,
     phrases: () => props.phrases ?? []
   })
+  let scroller!: HTMLDivElement
   createComputed(() => column.showPage(props.page ?? 1))
-  return <PdfScroller column={column} role="region" aria-label={t("pdf.pages")} />
+  onMount(() => props.mayFocus?.() && scroller.focus({ preventScroll: true }))
+  return <PdfScroller ref={scroller} column={column} role="region" aria-label={t("pdf.pages")} />
 }
 
 interface PdfScrollerProps extends ComponentProps<"div"> {

@@ -1,6 +1,6 @@
 // One file of the list: a header that expands it, and its changes below.
 
-import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import { createSignal, type ParentProps, Show } from "solid-js"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/content/diff/record.ts"
 import { mediaKindFromPath } from "#renderer/content/file/media-source.ts"
@@ -11,13 +11,12 @@ import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "#renderer/kit/panel/accordion.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
-import { scrollParent } from "#renderer/kit/scroll/parent.ts"
+import { WhenNear } from "#renderer/kit/scroll/when-near.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** Longer changes are shown only on request, as they would push the other files far down. */
 const LARGE_CHANGE_LINES = 1000
 const LINE_HEIGHT = 24
-const PASSING_MS = 50
 
 export const hasChangesToShow = (change: DiffRecord) => lineCount(change) > 0 || isMedia(change.file)
 
@@ -48,7 +47,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
           when={isWanted() || !isLarge()}
           fallback={<LargeChange lines={lineCount(props.change)} onShow={() => setWanted(true)} />}
         >
-          <WhenNear lines={rowCount(props.change)}>{props.children}</WhenNear>
+          <WhenNear height={rowCount(props.change) * LINE_HEIGHT}>{props.children}</WhenNear>
         </Show>
       </Accordion.Content>
     </Accordion.Item>
@@ -89,33 +88,6 @@ function LargeChange(props: { lines: number; onShow: () => void }) {
         {t("ui.sessionReview.largeDiff.renderAnyway")}
       </Button>
     </div>
-  )
-}
-
-/** Renders its children once they have been near the screen for a moment, so not while the user scrolls past. */
-function WhenNear(props: ParentProps<{ lines: number }>) {
-  const [isNear, setNear] = createSignal(false)
-  let placeholder!: HTMLDivElement
-  let timer: number | undefined
-  function handleIntersection(entries: IntersectionObserverEntry[]) {
-    clearTimeout(timer)
-    if (entries.at(-1)?.isIntersecting) timer = window.setTimeout(() => setNear(true), PASSING_MS)
-  }
-  onMount(() => {
-    const observer = new IntersectionObserver(handleIntersection, {
-      root: scrollParent(placeholder) ?? null,
-      rootMargin: "100% 0px"
-    })
-    observer.observe(placeholder)
-    onCleanup(() => {
-      observer.disconnect()
-      clearTimeout(timer)
-    })
-  })
-  return (
-    <Show when={isNear()} fallback={<div ref={placeholder} style={{ height: `${props.lines * LINE_HEIGHT}px` }} />}>
-      {props.children}
-    </Show>
   )
 }
 

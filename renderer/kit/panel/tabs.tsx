@@ -4,8 +4,10 @@ import { Tabs as Base } from "@kobalte/core/tabs"
 import {
   type ComponentProps,
   createContext,
+  createSignal,
   createUniqueId,
   type JSX,
+  onCleanup,
   type ParentProps,
   Show,
   splitProps,
@@ -32,6 +34,9 @@ type TriggerProps = ComponentProps<typeof Base.Trigger<"button">> & {
 /** The tab to which a close button belongs. */
 const CurrentTab = createContext<{ labelID: string; hidesCloseButton: () => boolean | undefined }>()
 
+/** Tells a tab set the id of a close button, until the button is removed. */
+const AddCloseButton = createContext<(id: string) => void>()
+
 export const Tabs = Object.assign(tabSet("tabs"), {
   SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>
 })
@@ -40,8 +45,21 @@ export const PanelTabs = Object.assign(tabSet("tabs-v2"), { CloseButton })
 
 function tabSet(name: string) {
   function Root(props: RootProps) {
-    const [own, rest] = splitProps(props, ["variant"])
-    return <Base data-component={name} data-variant={own.variant ?? "normal"} {...rest} />
+    const [own, rest] = splitProps(props, ["variant", "children"])
+    const [buttonIDs, setButtonIDs] = createSignal<readonly string[]>([])
+    function addCloseButton(id: string) {
+      setButtonIDs((ids) => [...ids, id])
+      onCleanup(() => setButtonIDs((ids) => ids.filter((other) => other !== id)))
+    }
+    return (
+      <Base data-component={name} data-variant={own.variant ?? "normal"} {...rest}>
+        <AddCloseButton.Provider value={addCloseButton}>{own.children}</AddCloseButton.Provider>
+        {/* For screen readers, a tab list contains only tabs, so the buttons between them belong to this element. */}
+        <Show when={buttonIDs().length > 0}>
+          <div style={{ display: "contents" }} role="group" aria-owns={buttonIDs().join(" ")} />
+        </Show>
+      </Base>
+    )
   }
   return Object.assign(Root, {
     List: withAttributes(Base.List, slot(`${name}-list`)),
@@ -114,6 +132,7 @@ function CloseButton(props: CloseButtonProps) {
   const { t } = useI18n()
   const id = createUniqueId()
   const tab = useContext(CurrentTab)
+  useContext(AddCloseButton)?.(id)
   function stopEvent(event: Event) {
     event.preventDefault()
     event.stopPropagation()

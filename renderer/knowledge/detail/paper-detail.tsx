@@ -1,6 +1,6 @@
 // Shows one work in place of the list in which it was found.
 
-import { createEffect, For, lazy, on, Show, untrack } from "solid-js"
+import { createEffect, For, lazy, on, onMount, Show, untrack } from "solid-js"
 import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
 import { ZoomStepper } from "#renderer/content/artifact/zoom.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
@@ -38,10 +38,14 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
   const detail = untrack(() => createKnowledgeDetail(props.bridge, item, () => props.onClose()))
   const { state } = detail
   let back!: HTMLButtonElement
+  let article!: HTMLElement
+  // What has opened gets the focus, so that the keys scroll it. Space on the button would close it again.
+  onMount(() => detail.mayFocus() && article.focus({ preventScroll: true }))
   createEffect(
     on(
       () => state.viewing,
-      () => detail.mayFocus() && back.focus()
+      (viewing) => !viewing && detail.mayFocus() && back.focus(),
+      { defer: true }
     )
   )
 
@@ -57,11 +61,17 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
       <Show when={state.viewing && detail.pdf()}>
         {(opened) => (
           <div data-slot="original">
-            <PdfPages pdf={opened().pdf} scale={state.zoom / 100} page={state.page} phrases={state.phrases} />
+            <PdfPages
+              pdf={opened().pdf}
+              scale={state.zoom / 100}
+              page={state.page}
+              phrases={state.phrases}
+              mayFocus={detail.mayFocus}
+            />
           </div>
         )}
       </Show>
-      <article hidden={state.viewing}>
+      <article ref={article} tabIndex={0} hidden={state.viewing}>
         <h2>{title}</h2>
         <WorkLine work={work} />
         <Show when={types.length > 0}>

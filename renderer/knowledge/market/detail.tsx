@@ -27,15 +27,16 @@ export function KnowledgeMarketDetail(props: KnowledgeMarketDetailProps) {
   const { t } = useLanguage()
   const item = untrack(() => props.item)
   const documentList = untrack(() => createDocumentList(() => item.id, props.market.browse))
-  let back!: HTMLButtonElement
-  onMount(() => back.focus())
+  let article!: HTMLElement
+  // Not the button: Space would then close what has just opened.
+  onMount(() => article.focus({ preventScroll: true }))
   return (
     <section data-component="knowledge-detail" aria-label={item.name}>
       <header>
-        <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={() => props.onClose()} />
+        <ToolButton icon="back" label={t("quorvel.knowledge.back")} onClick={() => props.onClose()} />
         <span>{t("quorvel.market.title")}</span>
       </header>
-      <article>
+      <article ref={article} tabIndex={0}>
         <div data-slot="market-head">
           <MarketCover item={item} large />
           <div>

@@ -19,9 +19,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
   const { controller, review } = canvas
   const { state, setState } = controller
 
-  // Text can't be edited before its first synchronisation. If that takes long, a message says so.
-  const awaitsSync = () => canvas.showsOpenText() && controller.writable() && !controller.editable()
-  const isSlow = createDelayedPending(() => state.loading || awaitsSync())
+  const isSlow = createDelayedPending(() => state.loading && state.version === 0)
 
   const compileErrors = createMemo(() => {
     const job = controller.compilation.job()
@@ -43,6 +41,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
       encoding={encoding()}
       value={state.content}
       shared={controller.sharedText()}
+      awaitsShared={controller.awaitsSharing()}
       disabled={!canvas.canEdit()}
       jump={canvas.jumps.sourceJump()}
       compileErrors={compileErrors()}

@@ -40,7 +40,9 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
       latexProposals,
       latexErrors,
       latexSelectionChat(props),
-      props.fileKey ? storeHistory(props.fileKey) : []
+      props.fileKey ? storeHistory(props.fileKey) : [],
+      // The shared text tells more exactly what others have changed, but the first edit can't wait for it.
+      EditorView.domEventObservers({ keydown: resumeBeforeEdit, beforeinput: resumeBeforeEdit })
     ],
     dispatchTransactions(transactions) {
       view.update(transactions)
@@ -61,8 +63,12 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
     else createComputed(() => replaceText(view, props.value))
     if (text) resume(text)
   })
-  // For files without a shared text. While the editor is locked, a shared text may still arrive and replace the value.
-  createEffect(() => !shared() && !props.disabled && resume())
+  // For files without a shared text.
+  createEffect(() => !shared() && !props.disabled && !props.awaitsShared && resume())
+
+  function resumeBeforeEdit() {
+    if (stateToRestore && !props.disabled) resume()
+  }
 
   function resume(text?: SharedText) {
     resumeHistory(view, stateToRestore, text)

@@ -14,6 +14,8 @@ export interface LatexEditorProps {
   value: string
   /** If set, the editor reads and writes this text change by change, and ignores `value`. */
   shared?: SharedText | undefined
+  /** Whether `shared` may still follow. */
+  awaitsShared?: boolean | undefined
   disabled?: boolean | undefined
   /** Takes effect when its file is shown. */
   jump?: LatexJump | undefined

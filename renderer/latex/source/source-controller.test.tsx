@@ -197,7 +197,29 @@ describe("a shared text", () => {
     expect([tab.state.content, tab.state.conflict]).toEqual(["引言。绿地降温", undefined])
   })
 
-  test("can't be edited before it has loaded, and the file is edited without it if the server doesn't answer", async () => {
+  test.for([
+    ["引言。", "引言。早", "keeps"],
+    ["同事引言。", "同事引言。早", "is merged with"],
+    ["引言。同", "引言。同", "asks about"]
+  ])("that others have changed to %j %s what was typed before it arrived", async ([theirs, outcome]) => {
+    const service = await startLatexProject(FILES)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const { collaboration } = service.operations
+    service.latex.collaboration.mockImplementationOnce((id) => promise.then(() => collaboration(id)))
+    const tab = await mountLatexTab(service)
+    await expect.poll(() => tab.state.content).toBe("引言。")
+    tab.type("早")
+    if (theirs !== "引言。") await service.write("main.tex", theirs!)
+    resolve()
+    await tab.ready()
+    const isDecided = theirs !== outcome
+    expect([tab.state.content, tab.state.conflict?.content]).toEqual(
+      isDecided ? [outcome, undefined] : ["引言。早", theirs]
+    )
+    await expect.poll(() => service.stored()).toBe(outcome)
+  })
+
+  test("is replaced by the file itself if the server doesn't answer, and joined when it does", async () => {
     const service = await startLatexProject(FILES)
     await service.cut()
     const ticket = Promise.withResolvers<Awaited<ReturnType<typeof service.operations.collaboration>>>()
@@ -211,14 +233,14 @@ describe("a shared text", () => {
       tab.type("早")
     })
     tab.type("晚")
-    await expect.poll(() => service.stored()).toBe("引言。晚")
+    await expect.poll(() => service.stored()).toBe("引言。早晚")
 
     await service.mend()
-    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。晚")
+    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。早晚")
     const peer = await service.openPeer("main.tex")
     peer.insert(0, "同事")
     tab.type("上")
-    await expect.poll(() => [tab.state.content, peer.toString()]).toEqual(["同事引言。晚上", "同事引言。晚上"])
+    await expect.poll(() => [tab.state.content, peer.toString()]).toEqual(["同事引言。早晚上", "同事引言。早晚上"])
   })
 
   test("is joined later if there was no ticket for it when the file was opened", async () => {

@@ -56,6 +56,7 @@ export function createLatexState(props: LatexTabProps) {
     /** The editor binds to this text. If undefined, it shows `state.content` and calls `edit`. */
     sharedText: () => file.joinedSession()?.text,
     editable: file.editable,
+    awaitsSharing: file.awaitsSharing,
     edit: file.edit,
     textProblem: file.problem,
     readAsset: file.readAsset,

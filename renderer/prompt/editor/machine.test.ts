@@ -40,13 +40,31 @@ test.for([
   expect(state).toEqual({ ...initialState, popover })
 })
 
-test.for([
-  ["!", ""],
-  ["！ls", "ls"]
-])("typing %j starts the shell command %j", ([text, value]) => {
-  const { state, commands } = transitionPromptInput(initialState, { type: "input.changed" }, typed(text!))
-  expect([state.mode, commands]).toEqual(["shell", [{ type: "draft.setText", value }]])
+test("typing “!”, or “！” and the name of a program, starts a shell command", () => {
+  const run = (text: string) => transitionPromptInput(initialState, { type: "input.changed" }, typed(text))
+  expect(run("!")).toMatchObject({ state: { mode: "shell" }, commands: [{ type: "draft.setText", value: "" }] })
+  expect(run("！ls")).toMatchObject({ state: { mode: "shell" }, commands: [{ value: "ls" }, {}] })
 })
+
+test.for([
+  ["ppt 里", true, "！ppt 里"],
+  ["ppt，", true, "！ppt，"],
+  ["python3.12 报错", true, "！python3.12 报错"],
+  ["git commit -m 改", true, undefined],
+  ["ls 图", false, undefined]
+] as const)(
+  "the shell command %j, with “！” before it: %j, becomes the message %j",
+  ([text, mayBeMessage, message]) => {
+    const shell = { ...initialState, mode: "shell" } as const
+    const result = transitionPromptInput(
+      shell,
+      { type: "input.changed" },
+      { ...typed(text), mode: "shell", mayBeMessage }
+    )
+    const commands = message ? [{ type: "draft.setText", value: message }] : []
+    expect([result.state.mode, result.commands]).toEqual([message ? "normal" : "shell", commands])
+  }
+)
 
 test('in the classic design, "@" works within a word, and "!" before existing text starts a shell command', () => {
   const run = (text: string, event: PromptInputEvent, state = initialState) =>

@@ -44,6 +44,7 @@ export type PromptInputEvent =
 
 export type PromptInputCommand =
   | { type: "draft.setText" | "draft.prependText" | "draft.addText"; value: string }
+  | { type: "draft.allowMessage" }
   | { type: "mention.add"; item: PromptInputSuggestion }
   | { type: "suggestion.select"; id: string }
   | { type: "focus.editor" }
@@ -136,11 +137,14 @@ export function mentionQuery(record: Readonly<PromptRecord>, withinWords = false
 
 function handleInput(state: PromptInputState, record: Readonly<PromptRecord>, classic: boolean) {
   const text = promptText(record.prompt)
+  if (state.mode === "shell" && record.mayBeMessage && CHINESE_AFTER_WORD.test(text))
+    return result({ ...state, mode: "normal", popover: closed }, [{ type: "draft.setText", value: `！${text}` }])
   // Shell commands may start with "/" or contain "@", and Enter must run them.
   if (state.mode === "shell") return result({ ...state, popover: closed })
-  const shellCommand = shellCommandAtStart(text, record.cursor)
-  if (shellCommand !== undefined)
-    return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: shellCommand }])
+  const shellState = { ...state, mode: "shell", popover: closed } as const
+  if (text === "!") return result(shellState, [{ type: "draft.setText", value: "" }])
+  const program = programAtStart(text, record.cursor)
+  if (program) return result(shellState, [{ type: "draft.setText", value: program }, { type: "draft.allowMessage" }])
   const mention = mentionQuery(record, classic)
   if (mention) return result({ ...state, popover: { type: "context", query: mention.query } })
   const query = slashWord(text)
@@ -149,13 +153,14 @@ function handleInput(state: PromptInputState, record: Readonly<PromptRecord>, cl
 }
 
 /**
- * Returns the beginning of a shell command behind a "!" that was just typed. Chinese input methods write "！", with which
- * messages start as well ("！！注意"), so it only counts once the name of a program follows.
+ * Chinese input methods write "！" for "!". Messages start with it as well ("！！注意"), so it only starts a shell command
+ * once the name of a program was typed behind it.
  */
-function shellCommandAtStart(text: string, cursor = text.length) {
-  if (text === "!") return ""
-  return cursor === text.length ? /^！([a-z]+)$/.exec(text)?.[1] : undefined
-}
+const programAtStart = (text: string, cursor = text.length) =>
+  cursor === text.length ? /^！([a-z]+)$/.exec(text)?.[1] : undefined
+
+/** Matches "ppt 里的数字不对", which is a message, and not "grep 降温 a.md" with an option: "grep -n 降温 a.md". */
+const CHINESE_AFTER_WORD = /^[\w.+-]+\s*[\p{sc=Han}\u3000-\u303f\uff00-\uffef“”‘’]/u
 
 function openCommands(state: PromptInputState, { prompt, context }: Readonly<PromptRecord>) {
   const isPopulated = promptText(prompt).trim() || prompt.some(isImage) || context.items.length > 0

@@ -167,6 +167,8 @@ export function createPromptEditorController(input: ControllerInput) {
         surface()?.setCaret(0)
         addPart(textPart(command.value))
         return surface()?.setCaret(promptLength(prompt.current()))
+      case "draft.allowMessage":
+        return prompt.store[1]((draft) => (draft.mayBeMessage = true))
       case "draft.addText":
         return addPart(textPart(command.value))
       case "mention.add":

@@ -23,6 +23,8 @@ export interface PromptRecord {
   prompt: PromptPart[]
   /** Stored with the text, so that a restored shell command isn't sent as a message. */
   mode: PromptMode
+  /** Whether the shell command began with "！", with which messages start as well. Chinese words still make it one. */
+  mayBeMessage?: boolean | undefined
   /** Undefined means the end of the text. */
   cursor?: number | undefined
   model?: PromptModel | undefined
@@ -97,7 +99,7 @@ function createPromptActions(update: Update) {
       if (cursor !== undefined) draft.cursor = cursor
     })
   }
-  const setMode = (mode: PromptMode) => update((draft) => (draft.mode = mode))
+  const setMode = (mode: PromptMode) => update((draft) => Object.assign(draft, { mode, mayBeMessage: undefined }))
   function reset() {
     set(DEFAULT_PROMPT, 0)
     setMode("normal")

@@ -74,7 +74,7 @@ export async function mountLatexTab(service: LatexService, given: Given = {}, vi
     selections,
     set,
     unmount,
-    ready: () => expect.poll(() => controller.editable()).toBe(true),
+    ready: () => expect.poll(() => controller.editable() && !controller.awaitsSharing()).toBe(true),
     /** Appends text to the file, like an editor. */
     type(letters: string) {
       const { sharedText, edit, state } = controller

@@ -17,7 +17,6 @@ import { Empty, Failure, Loading, Notices } from "#renderer/workbench/files/noti
 import "./files-panel.css"
 
 export function FilesPanel(props: FilesPanelProps) {
-  const { t } = useLanguage()
   const panel = createFilesController(props)
   let list!: HTMLDivElement
 
@@ -28,7 +27,7 @@ export function FilesPanel(props: FilesPanelProps) {
   }
 
   return (
-    <section data-component="files-panel" aria-label={t("quorvel.module.files")} hidden={!props.active}>
+    <div data-component="files-panel" hidden={!props.active}>
       {/* Hidden instead of removed, so that the list keeps its scroll position. */}
       <div ref={list} data-slot="files-view" hidden={panel.selected() !== ""}>
         <FileList panel={panel} />
@@ -36,7 +35,7 @@ export function FilesPanel(props: FilesPanelProps) {
       <Show when={panel.selected()} keyed>
         {(path) => <FileView panel={panel} path={path} onBack={goBack} />}
       </Show>
-    </section>
+    </div>
   )
 }
 

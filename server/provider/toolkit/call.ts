@@ -10,6 +10,7 @@ import type { ModelCall } from "#server/provider/model/call.ts"
 import { hasTrait } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
+import { withholdFiles } from "#server/provider/toolkit/withheld-files.ts"
 
 /** Ending the stream closes the connection. The toolkit receives only the definitions of the tools, and runs none. */
 export const streamFromToolkit = (language: LanguageModelV4, call: ModelCall, access: Access) =>
@@ -20,11 +21,16 @@ export const streamFromToolkit = (language: LanguageModelV4, call: ModelCall, ac
       const log = Effect.runForkWith(yield* Effect.context())
       const warn = (warnings: readonly SharedV4Warning[]) => void log(Effect.logDebug("model call", { warnings }))
       const maskFailure = (error: unknown) => withoutKeys(error, access)
+      const messages = call.messages.map(withContentParts)
+      const { prompt, release } = hasTrait(call.model, "copiesFiles")
+        ? withholdFiles(messages)
+        : { prompt: messages, release: () => {} }
+      yield* Effect.addFinalizer(() => Effect.sync(release))
 
       const { stream } = yield* Effect.tryPromise({
         try: () =>
           language.doStream({
-            prompt: call.messages.map(withContentParts),
+            prompt,
             ...(call.tools.length > 0 && {
               tools: call.tools.map(({ name, description, inputSchema }) => {
                 return { type: "function", name, description, inputSchema }

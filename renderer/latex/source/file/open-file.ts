@@ -71,16 +71,16 @@ export function createOpenFile(tab: TabContext, project: Project) {
     const draft = tab.writable() ? drafts.restore(path, { content, version, hash }) : undefined
     fileID = id
     setState(draft ?? { content, saved: content, version })
-    await joinSharedText(id, isOpen)
+    await joinSharedText(id, isOpen, draft !== undefined)
   }
 
   /** Tries again later, because the service may just be restarting. A cloud without shared texts never has a ticket. */
-  async function joinSharedText(id: string, isOpen: () => boolean, pauseMs = JOIN_AGAIN_MS.first) {
+  async function joinSharedText(id: string, isOpen: () => boolean, hasDraft: boolean, pauseMs = JOIN_AGAIN_MS.first) {
     const renew = () => ticketFor(id)
     const ticket = await renew()
     if (!isOpen()) return
-    if (ticket) sharing.join({ ticket, renew })
-    else setTimeout(joinSharedText, pauseMs, id, isOpen, Math.min(2 * pauseMs, JOIN_AGAIN_MS.max))
+    if (ticket) sharing.join({ ticket, renew }, hasDraft)
+    else setTimeout(joinSharedText, pauseMs, id, isOpen, hasDraft, Math.min(2 * pauseMs, JOIN_AGAIN_MS.max))
   }
 
   async function ticketFor(id: string) {
@@ -116,9 +116,10 @@ export function createOpenFile(tab: TabContext, project: Project) {
     return state.saveFailure ? t(`quorvel.latex.${state.saveFailure}`) : ""
   })
 
-  /** A shared text can be edited only after its first synchronisation. */
-  const editable = () =>
-    tab.writable() && !state.loading && !state.asset && state.version > 0 && sharing.session()?.hasSynced() !== false
+  const editable = () => tab.writable() && !state.asset && state.version > 0
+
+  /** Whether a shared text may still replace this one. It includes what is typed until then. */
+  const awaitsSharing = () => state.loading || sharing.session()?.hasSynced() === false
 
   /** Called by an editor that is not bound to the shared text. */
   function edit(content: string) {
@@ -156,6 +157,7 @@ export function createOpenFile(tab: TabContext, project: Project) {
     dirty,
     problem,
     editable,
+    awaitsSharing,
     edit,
     hasShown: drafts.hasShown,
     forgetDraft: drafts.forget

@@ -1,6 +1,7 @@
 // Synchronises the tab's state with the shared text of its open file.
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { mergeTexts } from "#common/latex/change.ts"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
 import {
   acquireSession,
@@ -20,6 +21,8 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
   /** The server didn't answer in time, so the file is edited without the shared text until it does. */
   const [isLate, setLate] = createSignal(false)
   const session = createMemo(() => (isLate() ? undefined : connection()))
+  /** Whether the file has opened with text from an earlier page. */
+  let hasDraft = false
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
@@ -33,7 +36,7 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
   createComputed(
     on([session, () => session()?.hasSynced()], ([currentSession, hasSynced]) => {
       if (!currentSession) return
-      if (hasSynced) return mergeDraft(currentSession)
+      if (hasSynced) return mergeLocalText(currentSession)
       const timer = setTimeout(editWithoutSession, SYNC_TIMEOUT_MS)
       onCleanup(() => clearTimeout(timer))
     })
@@ -58,11 +61,16 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
       })
   })
 
-  /** An old draft must not overwrite newer text by others without the user's consent. */
-  function mergeDraft(currentSession: LatexCollaborationSession) {
+  /**
+   * Adds the text that was typed since the file has opened. An old draft must not overwrite newer text by others without
+   * the user's consent.
+   */
+  function mergeLocalText(currentSession: LatexCollaborationSession) {
     const content = currentSession.content()
+    const isOwnText = content === state.saved || hasShown(content)
+    const merged = isOwnText ? state.content : hasDraft ? undefined : mergeTexts(state.saved, state.content, content)
     batch(() => {
-      if (content === state.saved || hasShown(content)) currentSession.replace(state.content)
+      if (merged !== undefined) currentSession.replace(merged)
       else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
       setMergedSession(currentSession)
@@ -80,8 +88,9 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
     joinedSession,
     problem,
     /** While the file is already being edited, it joins between two saves. */
-    join: (given: Admission) =>
+    join: (given: Admission, isDraft: boolean) =>
       batch(() => {
+        hasDraft = isDraft
         setLate(!state.loading)
         setAdmission(given)
       }),

@@ -21,7 +21,7 @@ export function createSwitching(tab: TabContext, file: OpenFile, saver: LatexSav
     // A shared text is always up to date. Reopening it would only lose the cursor and the undo history.
     if (path === state.path && file.joinedSession()) return
     // Text in a shared document needs no question, unless it can't be stored.
-    if (saver.saving() || (file.joinedSession() && file.dirty())) await saver.save()
+    if (saver.saving() || (file.session() && !state.conflict && file.dirty())) await saver.save()
     if (isWanted() && file.dirty() && !(await askToDiscard())) return
     if (isWanted() && !isLocked() && tab.hasFile(path)) await file.open(path)
   }

@@ -5,6 +5,7 @@ import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
 import type { DiffRecord } from "#renderer/content/diff/record.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { WhenNear } from "#renderer/kit/scroll/when-near.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "#renderer/timeline/artifact/card.tsx"
@@ -20,6 +21,11 @@ import { describeCall, projectPath } from "#renderer/timeline/tool/info.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
 const LONG_DIFF_LINES = 100
+/** These fill the box in which the diffs of one file scroll. */
+const DIFFS_IN_VIEW = 3
+const LINE_HEIGHT = 24
+/** Unchanged lines around the changed ones. */
+const SURROUNDING_LINES = 6
 
 export function EditCard(props: ToolRendererProps) {
   const path = () => textOf(recordOf(props.metadata["filediff"])["file"]) || textOf(props.input["filePath"])
@@ -40,15 +46,25 @@ export function EditCard(props: ToolRendererProps) {
       counts={<DiffChanges changes={changes()} />}
     >
       <Index each={changes()}>
-        {(change) => (
-          <div data-slot="tool-edit">
+        {(change, index) => {
+          const diff = () => (
             <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isLongDiff(change())} change={change()} />
-          </div>
-        )}
+          )
+          // A turn can change a file a hundred times, and each diff takes as long to draw as a page of text.
+          return (
+            <div data-slot="tool-edit">
+              <Show when={index >= DIFFS_IN_VIEW} fallback={diff()}>
+                <WhenNear height={heightOf(change())}>{diff()}</WhenNear>
+              </Show>
+            </div>
+          )
+        }}
       </Index>
     </FileCard>
   )
 }
+
+const heightOf = ({ additions, deletions }: DiffRecord) => (additions + deletions + SURROUNDING_LINES) * LINE_HEIGHT
 
 export function WriteCard(props: ToolRendererProps) {
   const path = () => textOf(props.input["filePath"])

@@ -1,6 +1,6 @@
 // The user's data on a computer where she has another name.
 
-import { existsSync, globSync, renameSync } from "node:fs"
+import { globSync, renameSync, rmSync } from "node:fs"
 import { dirname } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
@@ -27,7 +27,7 @@ test("after a move to another home folder, conversations and drafts without a pr
 
   const home = `${desk.home}-王`
   renameSync(desk.home, home)
-  onTestFinished(() => existsSync(home) && renameSync(home, desk.home))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
   const env = { KESTRUNE_CONFIG_CONTENT: JSON.stringify(scriptedConfig(model.url)) }
   await using app = await openWindow({ home, env })
   const editor = app.page.locator('main [role="textbox"][contenteditable]')

@@ -97,7 +97,9 @@ function explain(complaint) {
 /** Returns a sentence for the user if a folder of the project can't be written to. */
 export function explainError(error) {
   if (DISK_FULL.test(error.code)) return diskFull()
-  if (NOT_WRITABLE.test(error.code)) return say("notWritable", { folder: dirname(error.path) })
+  // On a write-protected disk, Node reports this error for a folder that is created together with its parents.
+  const isNotCreated = error.syscall === "mkdir" && error.code === "ENOENT"
+  if (isNotCreated || NOT_WRITABLE.test(error.code)) return say("notWritable", { folder: dirname(error.path) })
   throw error
 }
 

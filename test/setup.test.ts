@@ -52,8 +52,10 @@ test.each([
   expect(setUp(npm)).toMatchObject({ status: 1, said: expect.stringMatching(said), isDone: false })
 })
 
-// Not even root can write to this folder.
-test.runIf(existsSync("/sys"))("in a folder that can't be written to, the installation ends with a sentence", () => {
-  const said = expect.stringMatching(/^Quorvel can't write to \S+\/\.cache\. Make it writable for you/)
-  expect(setUp({ cache: "/sys" })).toEqual({ status: 1, said, isDone: false })
+// Not even root can write to this folder. What is missing there gives the error of a write-protected disk.
+test.runIf(existsSync("/sys")).each([
+  ["can't be written to", "/sys", /^Quorvel can't write to \S+\/\.cache\. Make it writable for you/],
+  ["can't be created", "/sys/missing", /^Quorvel can't write to \S+\. Make it writable for you/]
+])("if the folder for its lock %s, the installation ends with a sentence", (_, cache, said) => {
+  expect(setUp({ cache })).toEqual({ status: 1, said: expect.stringMatching(said), isDone: false })
 })

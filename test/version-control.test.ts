@@ -62,6 +62,22 @@ it.live("the first version comes back byte for byte, even if git is set to chang
   })
 })
 
+it.live("a first version can be saved without a user account, as in a container", () => {
+  const folder = newFolder("echo 一 > 论文.tex")
+  const withoutAccount = `import os from "node:os"
+    import { syncBuiltinESMExports } from "node:module"
+    os.userInfo = () => { throw new Error("no account") }
+    syncBuiltinESMExports()`
+  const environment = {
+    NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(withoutAccount)}`,
+    GIT_CONFIG_GLOBAL: "/dev/null"
+  }
+  return withServer({ project: folder, environment }, async ({ request }) => {
+    await request("POST", "/project/git/init?message=1")
+    assert.strictEqual(sh(folder, "git log --format='%an <%ae>'"), "user <user@localhost>\n")
+  })
+})
+
 // Word locks a file beside each open document. On Linux, the superuser can read every file.
 it.live.skipIf(process.getuid?.() === 0)("a file that can't be read is listed, and the others are compared", () => {
   const folder = newFolder()

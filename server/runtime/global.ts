@@ -52,6 +52,8 @@ export const Path = {
   log: join(data, "log"),
   /** What reverts have taken out of projects. The user opens it, so the app names a folder with a readable path. */
   undone: privateFolder(process.env["KESTRUNE_UNDONE"] || join(data, "undone")),
+  /** Where the app creates a folder for each conversation without a project. Undefined if the server runs alone. */
+  sessionFolders: process.env["KESTRUNE_SESSION_FOLDERS"] && resolveFolder(process.env["KESTRUNE_SESSION_FOLDERS"]),
   /** Clones of the repositories that projects refer to. */
   repos: join(data, "repos"),
   /** Tool outputs that were too long for the model. */

@@ -7,9 +7,13 @@ import { createServer, type Server } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
+import { lockFile } from "#common/lock-file.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 
 type Start = { argv: string[]; cwd: string; data: unknown }
+
+/** How long a start waits for others to decide. Each may run a child process, which takes long on a busy machine. */
+const decisionLimitMs = 10_000
 
 /**
  * Returns the lock, which is released by `close`. Returns undefined if another process holds the lock; it has then
@@ -18,12 +22,14 @@ type Start = { argv: string[]; cwd: string; data: unknown }
 export function lockInstance(userData: string, start: Start, onStart: (later: Start) => void): Server | undefined {
   mkdirSync(userData, { recursive: true })
   const address = socketAddress(realpathSync(userData))
+  // Without it, two starts after a crash would both remove the old socket, and the later one that of the earlier.
+  using _ = lockFile(join(userData, "Instance.lock"), decisionLimitMs)
   const lock = listen(address, onStart)
   if (lock || sendStart(address, start)) return lock
   // No process listens on the socket, so it was left behind by a killed one.
   rmSync(address, { force: true })
   const newLock = listen(address, onStart)
-  if (newLock || sendStart(address, start)) return newLock
+  if (newLock) return newLock
   throw new Error(`The instance lock cannot be created at ${address}`)
 }
 

@@ -5,7 +5,7 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "nod
 import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
 import { write } from "#desktop/shell/log/log.ts"
-import { ACCOUNTS_FOLDER } from "#desktop/shell/storage/account/layout.ts"
+import { ACCOUNTS_FOLDER, WORKSPACES_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
 const MAX_DEPTH = 5
 /**
@@ -17,7 +17,7 @@ const SKIPPED_FOLDERS = new Set(["node_modules", "__pycache__", "venv"])
 
 /** `root` is the folder of an account, or the user data folder if there are no accounts. */
 export function createManagedWorkspaces(root: string) {
-  const workspaces = join(root, "workspaces")
+  const workspaces = join(root, WORKSPACES_FOLDER)
 
   /** Returns a check for real paths. It refuses everything in the folders of other accounts. */
   async function createAccessCheck() {

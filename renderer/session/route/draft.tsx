@@ -1,7 +1,8 @@
 import { Navigate, useLocation } from "@solidjs/router"
-import { createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { createEffect, createMemo, createResource, createSignal, onCleanup, Show } from "solid-js"
 import { samePath } from "#common/path-key.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import { NewSessionPage } from "#renderer/session/draft/draft-page.tsx"
 import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { ComposerProviders, TargetServerProviders } from "#renderer/session/route/providers.tsx"
@@ -9,7 +10,8 @@ import { useQueryText } from "#renderer/session/route/query.ts"
 import { preloadSessionPage } from "#renderer/session/route/target.tsx"
 import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
-import { isManagedFolder } from "#renderer/state/project/workspace.ts"
+import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces.ts"
+import { hasOwnFolder, isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { type DraftTab, tabHref } from "#renderer/state/tabs/window-tab.ts"
 import { SDKProvider } from "#renderer/sync/sdk.ts"
@@ -18,6 +20,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 export function DraftRoute() {
   const location = useLocation()
   const tabs = useTabs()
+  const workspaces = useManagedWorkspaces()
   const query = useQueryText()
   const isDraftAddress = () => location.pathname.replace(/\/$/, "") === "/new-session"
   const draftID = createMemo<string | undefined>((last) => (isDraftAddress() ? query("draftId") : last))
@@ -30,6 +33,19 @@ export function DraftRoute() {
     return promotedSession() && last?.draftID === draftID() ? last : undefined
   }
   const draft = createMemo(findDraft, undefined, { equals: isSamePlace })
+  const draftInOwnFolder = createMemo(() => {
+    const shown = draft()
+    return shown && hasOwnFolder(shown) ? shown : undefined
+  })
+  const [ownFolder] = createResource(draftInOwnFolder, (shown) =>
+    followFolder(shown).catch(logFailure("find the folder of a draft"))
+  )
+
+  /** The folder of a draft without a project moves with the app's data, for example to another computer. */
+  async function followFolder({ draftID, directory }: DraftTab) {
+    const present = await workspaces?.ensure(draftID)
+    if (present && !samePath(present, directory)) tabs.updateDraft(draftID, { directory: present })
+  }
 
   function hrefAfterDraft() {
     const session = promotedSession()
@@ -51,7 +67,7 @@ export function DraftRoute() {
   })
 
   return (
-    <Show when={tabs.ready()}>
+    <Show when={tabs.ready() && !ownFolder.loading}>
       <Show when={draft()} keyed fallback={isDraftAddress() && <Navigate href={hrefAfterDraft()} />}>
         {(draft) => <ResolvedDraftRoute draft={draft} />}
       </Show>

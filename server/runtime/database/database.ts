@@ -9,6 +9,7 @@ import type { SqlClient, SqlError } from "effect/sql"
 import { isLockedError } from "#common/lock-file.ts"
 import { lockOpening, removeLogStatement, setForeignLogsAside } from "#common/sqlite-log.ts"
 import { migrate } from "#server/runtime/database/migration.ts"
+import { followMovedFolders } from "#server/runtime/database/moved-folders.ts"
 import { databasePath } from "#server/runtime/database/path.ts"
 import { markRunning, type Presence, singleServer } from "#server/runtime/database/presence.ts"
 import { rootCause } from "#server/runtime/error/text.ts"
@@ -109,6 +110,7 @@ const connect = Effect.fnUntraced(function* (file: string) {
   yield* client`PRAGMA foreign_keys = ON`
   // Before the write-ahead log is enabled, readers in other processes block the commit.
   yield* Effect.retry(migrate(client), whileLocked)
+  if (Path.sessionFolders) yield* Effect.retry(followMovedFolders(client, Path.sessionFolders), whileLocked)
   yield* removeLog(client)
   yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)
   return client

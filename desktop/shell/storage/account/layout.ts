@@ -10,6 +10,8 @@ export type AccountStorage = ReturnType<typeof accountStorage>
 
 export const ACCOUNTS_FOLDER = "agent-accounts"
 export const AUTH_FOLDER = "auth"
+/** Contains a folder for each conversation without a project. */
+export const WORKSPACES_FOLDER = "workspaces"
 export const SIGNED_OUT = "signed-out"
 export const DRAFTS_FILE = "drafts.sqlite"
 
@@ -52,6 +54,7 @@ function storageOfFolder(userDataPath: string, name: string) {
       KESTRUNE_DB: join(root, "data", "kestrune", "kestrune.db"),
       // The user opens this folder, and an account's own has a long name that says nothing.
       KESTRUNE_UNDONE: join(userDataPath, "undone"),
+      KESTRUNE_SESSION_FOLDERS: join(root, WORKSPACES_FOLDER),
       XDG_DATA_HOME: join(root, "data"),
       XDG_CACHE_HOME: join(root, "cache"),
       XDG_STATE_HOME: join(root, "state")

@@ -12,6 +12,7 @@ import { addNamesToIndex } from "#server/project/git/scratch-index.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { makeRoomFor } from "#server/project/git/storage/fit-budget.ts"
 import { writeApart } from "#server/project/git/storage/incoming.ts"
+import { writeIndex } from "#server/project/git/storage/index-time.ts"
 import { chooseFitting, type Sizes, totalSize } from "#server/project/git/storage/room.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 import { isTemporary } from "#server/runtime/file/temporary-name.ts"
@@ -123,11 +124,14 @@ const updateIndex = (
 ) =>
   names.length === 0
     ? Effect.void
-    : gitOutput(["update-index", ...options, "-z", "--stdin"], {
-        ...gitOptionsFor(repository, { ...keepMemory, ...environment }),
-        config,
-        stdin: joinNames(names)
-      })
+    : writeIndex(
+        repository,
+        gitOutput(["update-index", ...options, "-z", "--stdin"], {
+          ...gitOptionsFor(repository, { ...keepMemory, ...environment }),
+          config,
+          stdin: joinNames(names)
+        })
+      )
 
 /** Returns those of the names whose present version is in the index already. */
 const unchangedAmong = Effect.fnUntraced(function* (

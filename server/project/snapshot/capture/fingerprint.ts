@@ -1,6 +1,7 @@
 // Detects within milliseconds, and without starting git, that nothing in a small folder has changed.
 
 import { lstatSync, readdirSync } from "node:fs"
+import { coarseStepMs, isCoarseTime } from "#server/runtime/file/coarse-time.ts"
 
 export type Fingerprint = readonly (string | number)[]
 
@@ -43,5 +44,4 @@ export function takeFingerprint(directory: string, isSkipped: (path: string) => 
 export const isSame = (one: Fingerprint | undefined, other: Fingerprint | undefined) =>
   one !== undefined && one.length === other?.length && one.every((fact, index) => fact === other[index])
 
-/** USB sticks and some network drives store times in steps of up to two seconds. */
-export const timestampStepMs = (time: number) => (time % 10 === 0 ? 2000 : 20)
+export const timestampStepMs = (time: number) => (isCoarseTime(time) ? coarseStepMs : 20)

@@ -27,6 +27,7 @@ export async function importSelectedWritingFiles(
 ) {
   const { abort: signal } = context
   signal.throwIfAborted()
+  const isNewProject = input.projectID === undefined
   const paths = [...new Set(input.paths)]
   const documents: ReturnType<typeof receiptOf>[] = []
   const failed: { path: string; error: string; unconfirmed?: boolean }[] = []
@@ -73,6 +74,8 @@ export async function importSelectedWritingFiles(
     )
     if ((await importFile(path)) === "stop") break
   }
+  const isEmpty = documents.length === 0 && !failed.some(({ unconfirmed }) => unconfirmed)
+  if (isNewProject && isEmpty && projectID && (await trashProject(client, projectID, userID))) projectID = undefined
   return {
     project_id: projectID,
     document_id: documents[0]?.document_id,
@@ -118,6 +121,16 @@ async function createProject(client: QuorvelClient, firstPath: string, userID: s
   if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.projectUnnamed"))
   return id
 }
+
+/** Returns true if the project is in the trash. If that fails, the user still sees an empty project. */
+const trashProject = (client: QuorvelClient, id: string, userID: string) =>
+  client.request("DELETE", `/writing/projects/${id}`, { userID }).then(
+    () => true,
+    (error: unknown) => {
+      console.warn(`The empty project of a refused import stays: ${messageOf(error)}`)
+      return false
+    }
+  )
 
 function receiptOf(path: string, answer: unknown) {
   const { document, deduplicated } = recordOf(answer)

@@ -171,7 +171,7 @@ test("what was set back stands where its turn was, with space before the next on
 test("what the user says to a roundtable stands before the answers that follow it, and leaves the turn running", () => {
   const remark = userMessage("u3", 2.5)
   const said = { ...textPart("p3", "u3", ""), ...interjectionPart("请问出处", "已接收") }
-  const given = { messages: [u1, a1, remark, a2], parts: [p1, said, p2], status: "busy" } as const
+  const given: Case = { messages: [u1, a1, remark, a2], parts: [p1, said, p2], status: "busy" }
   const { keys, activeMessageID, turn } = project(given)
   expect(keys().join(" ")).toMatch(/^user-message:u1 .*p1 turn-gap:u3 user-message:u3 .*p2$/)
   expect([activeMessageID(), turn("u1")?.isWorking()]).toEqual(["u1", true])

@@ -222,14 +222,22 @@ test.each([
   { status: 402, detail: /^金币不足/, leaves: 0 },
   { status: 413, detail: /HTTP 413/, leaves: 0 },
   { status: 502, detail: /结果不确定/, leaves: 1 }
-])("a document that is refused with status $status leaves $leaves empty projects", async (given) => {
-  const { cloud, run } = await start({ "稿.docx": "a", "余.pptx": "b" })
-  const { projects } = serveWriting(cloud)
-  cloud.answer("POST", "/writing/documents/upload", status(given.status))
-  const { issues } = await run("files", "稿.docx", "余.pptx")
-  expect(issues[0]?.detail).toMatch(given.detail)
-  expect([...projects.values()].filter(({ deleted_at }) => !deleted_at)).toHaveLength(given.leaves)
-})
+])(
+  "a document that is refused with status $status leaves $leaves empty projects, which the next attempt fills",
+  async (given) => {
+    const { cloud, run } = await start({ "稿.docx": "a", "余.pptx": "b" })
+    const { projects } = serveWriting(cloud)
+    const accept = cloud.answer("POST", "/writing/documents/upload", status(given.status))
+    const { issues } = await run("files", "稿.docx", "余.pptx")
+    expect(issues[0]?.detail).toMatch(given.detail)
+    const shownProjects = () => [...projects.values()].filter(({ deleted_at }) => !deleted_at)
+    expect(shownProjects()).toHaveLength(given.leaves)
+
+    accept()
+    expect((await run("files", "稿.docx")).documents).toMatchObject([{ title: "稿" }])
+    expect(shownProjects()).toHaveLength(1)
+  }
+)
 
 test("the local services report that they can't import writing files", async () => {
   const { run } = await start({ "a.md": "a", "b.md": "b" })

@@ -64,10 +64,11 @@ export function QuorvelTool(props: ToolRendererProps) {
       intl()
     )
   })
+  // Images and refusals are what the user wants to see, so they are expanded.
+  const opensItself = createMemo(() => hasImages() || isIncomplete())
   const [open, setOpen] = createOpenState({
-    // Images and refusals are what the user wants to see, so they start expanded.
     get defaultOpen() {
-      return props.defaultOpen || hasImages() || isIncomplete()
+      return props.defaultOpen || opensItself()
     },
     get open() {
       return props.open
@@ -77,7 +78,7 @@ export function QuorvelTool(props: ToolRendererProps) {
       props.onContentRendered?.()
     }
   })
-  createEffect(on(hasImages, (hasImages) => hasImages && setOpen(true), { defer: true }))
+  createEffect(on(opensItself, (opensItself) => opensItself && setOpen(true), { defer: true }))
 
   function subtitle() {
     const draft = findings()?.slides

@@ -4,9 +4,11 @@ import type { TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts
 export function insertInterjection(
   rows: readonly TimelineRow[],
   interjection: readonly TimelineRow[],
-  isLater: (answerID: string) => boolean
+  laterAnswerIDs: ReadonlySet<string>
 ) {
-  const index = rows.findIndex((row) => (row.kind === "AssistantPart" ? isLater(answerIDOf(row)) : isAtEnd(row)))
+  const index = rows.findIndex((row) =>
+    row.kind === "AssistantPart" ? laterAnswerIDs.has(answerIDOf(row)) : isAtEnd(row)
+  )
   return rows.toSpliced(index < 0 ? rows.length : index, 0, ...interjection)
 }
 

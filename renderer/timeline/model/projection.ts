@@ -142,16 +142,17 @@ export function createTimelineProjection(input: ProjectionInput) {
 
   /** An interjection is a turn without an answer, and is shown within the turn that it was made in. */
   function arrangeTurns() {
-    const blocks: { userIDs: string[]; answers: readonly AssistantMessage[]; rows: readonly TimelineRow[] }[] = []
-    for (const { user, answers, rows, isRemark } of projectedTurns()) {
-      const block = isRemark() && blocks.at(-1)
+    const blocks: { userIDs: string[]; turn: ReturnType<typeof projectTurn>; rows: readonly TimelineRow[] }[] = []
+    for (const turn of projectedTurns()) {
+      const { user } = turn
+      const block = turn.isRemark() && blocks.at(-1)
       if (!block) {
-        blocks.push({ userIDs: [user.id], answers, rows: rows() })
+        blocks.push({ userIDs: [user.id], turn, rows: turn.rows() })
         continue
       }
-      const later = new Set(block.answers.filter(({ time }) => time.created > user.time.created).map(({ id }) => id))
+      const laterAnswers = block.turn.answers.filter(({ time }) => time.created > user.time.created)
       block.userIDs.push(user.id)
-      block.rows = insertInterjection(block.rows, rows(), (answerID) => later.has(answerID))
+      block.rows = insertInterjection(block.rows, turn.rows(), new Set(laterAnswers.map(({ id }) => id)))
     }
     return blocks
   }

@@ -148,7 +148,10 @@ function start(userDataPath: string) {
     ([services]) => createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
   )
 
-  const agentBridge = startBrowserBridge(createCommandRunner(() => research))
+  const agentBridge = startBrowserBridge(
+    createCommandRunner(() => research),
+    async (token) => (await (await runtime).client.config.renewRefusedToken?.(token)) ?? false
+  )
   const firstAccount = savedAccount(userDataPath)
   const server = createSupervisor({
     // If one of these fails, the pages get it as a failed start of the server.

@@ -17,6 +17,8 @@ export interface DesktopInfo {
   /** The address of each web product. */
   urls: Record<"chat" | "lambrek" | "orrinford", string>
   account: DesktopAccount | null
+  /** Whether the last sign-in has ended without the user's doing. */
+  signInLost?: boolean
   release: { version: string }
 }
 

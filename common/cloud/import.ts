@@ -19,6 +19,8 @@ interface ImportedDocument {
   kind: "word" | "latex"
   id: string
   title: string
+  /** Only for "word": the `doc_type` of the service. */
+  docType?: string
   /** The main file of a LaTeX project. */
   path?: string
 }

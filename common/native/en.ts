@@ -160,6 +160,7 @@ export default {
   "desktop.approval.switchedOn": "Smart approval is on in this conversation",
   "desktop.approval.noGateway": "No model is connected for the review. Please decide yourself",
   "desktop.cloud.refused": "The service refused the request (HTTP {{status}})",
+  "desktop.cloud.noCoins": "There are not enough coins, so nothing was done. Add coins, then try again",
   "desktop.cloud.declined": "The service refused the request",
   "desktop.cloud.badAnswer": "The answer of the service can’t be read",
   "desktop.cloud.signInEnded": "The sign-in has ended. Please sign in again",

@@ -144,6 +144,7 @@ export default {
   "desktop.approval.switchedOn": "当前会话已开启智能审批",
   "desktop.approval.noGateway": "未连接模型网关，无法智能审阅，请手动确认",
   "desktop.cloud.refused": "Quorvel接口失败（HTTP {{status}}）",
+  "desktop.cloud.noCoins": "金币不足，操作没有执行；请补充金币后重试",
   "desktop.cloud.declined": "Quorvel拒绝了本次操作",
   "desktop.cloud.badAnswer": "Quorvel返回了无效 JSON",
   "desktop.cloud.signInEnded": "Quorvel登录已失效，请重新登录",

@@ -144,6 +144,7 @@ export default {
   "desktop.approval.switchedOn": "目前對話已開啟智慧審批",
   "desktop.approval.noGateway": "未連接模型閘道，無法智慧審閱，請手動確認",
   "desktop.cloud.refused": "Quorvel 服務拒絕了請求（HTTP {{status}}）",
+  "desktop.cloud.noCoins": "金幣不足，操作沒有執行；請補充金幣後重試",
   "desktop.cloud.declined": "Quorvel 拒絕了這次操作",
   "desktop.cloud.badAnswer": "Quorvel 傳回了無效的 JSON",
   "desktop.cloud.signInEnded": "Quorvel 登入已失效，請重新登入",

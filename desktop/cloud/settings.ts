@@ -24,7 +24,7 @@ interface CloudDependencies {
   fetch: typeof fetch
   /**
    * Renews a token that a service has refused although it is still valid by its expiry date. Returns whether the user is
-   * still signed in. Only the main process can do this.
+   * still signed in. Only the main process can do this; the agent's plugin asks it to.
    */
   renewRefusedToken?: ((access: string) => Promise<boolean>) | undefined
 }

@@ -3,10 +3,10 @@
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
+import { renewToken, takeBridge } from "#desktop/plugin/bridge.ts"
 import { showTypedCommand } from "#desktop/plugin/command.ts"
 import { gatewayProvider, type ProviderEntry } from "#desktop/plugin/provider/provider.ts"
 import type { Project } from "#desktop/plugin/provider/reopen.ts"
-import { takeBridge } from "#desktop/plugin/tool/browser.ts"
 import { reportDecisions } from "#desktop/plugin/tool/latex/decisions.ts"
 import { serverTools } from "#desktop/plugin/tool/run.ts"
 import { toolsFor } from "#desktop/plugin/tool/table.ts"
@@ -16,11 +16,17 @@ interface Config {
   provider?: Record<string, ProviderEntry>
 }
 
+const bridge = takeBridge()
 // Always managed: only the main process renews tokens, because a refresh token can be used only once.
-const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
+const client = new QuorvelClient({
+  ...settings(),
+  managed: true,
+  fetch: withLocalServices(fetch),
+  renewRefusedToken: bridge && ((token) => renewToken(bridge, token))
+})
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
-const tool = serverTools(client, toolsFor(client, takeBridge()))
+const tool = serverTools(client, toolsFor(client, bridge))
 
 export default {
   id: "quorvel",

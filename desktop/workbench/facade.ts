@@ -61,5 +61,6 @@ const info = async (runtime: DesktopRuntime) => ({
   environment: runtime.environment,
   urls: runtime.products.urls,
   account: await signedInAccount(runtime),
+  signInLost: runtime.adoption.wasLost(),
   release: { version: app.getVersion() }
 })

@@ -126,7 +126,7 @@ describe("import", () => {
     [
       "an unconfirmed import is explained without the instructions that are meant for the agent",
       { ...complete, documents: [], issues: [{ name: "a.zip", detail: "核对", isUnconfirmed: true }] },
-      "导入未完成a.zip 没有收到导入的结果。如果列表里没有它，请重新导入。",
+      "导入未完成a.zip 没有收到导入的结果。如果列表里没有这份文档，或只有一个空项目，请重新导入。",
       []
     ],
     ["a cancelled import shows no message", { status: "cancelled" }, "", []],

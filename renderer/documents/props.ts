@@ -28,6 +28,8 @@ export interface DocumentTarget {
   kind: DocumentKind
   id: string
   title: string
+  /** Only for writing documents: the `doc_type` of the service. */
+  docType?: string | undefined
   path?: string | undefined
 }
 

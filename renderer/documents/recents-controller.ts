@@ -116,6 +116,7 @@ const writingRow = (document: WritingDocument): RecentDocumentRow => ({
   kind: "word",
   id: document.id,
   title: document.title,
+  docType: document.doc_type,
   type: typeOf(document),
   updated: document.updated_at,
   projectID: document.project_id

@@ -11,7 +11,8 @@ import "./recents.css"
 export function DocumentsRecents(props: { controller: DocumentsController }) {
   const { t } = useLanguage()
   const recents = createRecents(untrack(() => props.controller))
-  const open = ({ kind, id, title }: RecentDocumentRow) => props.controller.props.onOpen({ kind, id, title })
+  const open = ({ kind, id, title, docType }: RecentDocumentRow) =>
+    props.controller.props.onOpen({ kind, id, title, docType })
   const retry = () => (
     <Button size="compact" variant="ghost" disabled={recents.loading()} onClick={() => void recents.refresh()}>
       {t("quorvel.sessions.retry")}

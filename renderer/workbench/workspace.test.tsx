@@ -432,5 +432,12 @@ describe("native views", () => {
     await expect.element(region.getByText("圆桌已结束")).toBeVisible()
     await button("发送插话").click()
     await expect.element(field("参与圆桌讨论")).toHaveValue("")
+
+    await field("参与圆桌讨论").fill("还有一点")
+    shell.setState({ scholarRunning: false })
+    await expect.element(region.getByText(/这段话没有发送/)).toBeVisible()
+    await expect.element(field("参与圆桌讨论")).toHaveValue("还有一点")
+    await field("参与圆桌讨论").fill("")
+    await expect.element(field("参与圆桌讨论")).not.toBeInTheDocument()
   })
 })

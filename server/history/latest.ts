@@ -1,5 +1,6 @@
 // Finds what the agent loop acts on: the newest prompt, the newest answers, and the tasks that wait after them.
 
+import { isInterjection } from "#common/interjection.ts"
 import type {
   AssistantMessage,
   CompactionPart,
@@ -45,10 +46,3 @@ export const isNewer = (message: Message, other: Message | undefined) =>
 
 const isTask = (part: Part): part is CompactionPart | SubtaskPart =>
   part.type === "compaction" || part.type === "subtask"
-
-/** Whether the message is a note for the user that needs no answer. */
-export const isInterjection = (parts: readonly Part[]) =>
-  parts.length > 0 &&
-  parts.every(
-    (part) => part.type === "text" && part.ignored === true && part.metadata?.["quorvel_scholar_interjection"] === true
-  )

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
 import { expect, test } from "vitest"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { openDesk } from "#test/desk.ts"
@@ -36,5 +38,11 @@ test("with a gateway the user sees prices, the balance, how full the context is 
   const parts = async () => (await desk.client.session.messages({ sessionID })).data.flatMap(({ parts }) => parts)
   await expect.poll(parts).toContainEqual(expect.objectContaining({ text: "此前润色了引言。" }))
   await button("上下文已用 1%").waitFor()
+
+  // The service ends the session early. The app renews it and asks again.
+  cloud.revoke(JSON.parse(readFileSync(join(desk.app.userData, "auth/session.json"), "utf8")).access)
+  desk.model.say("结论也已润色。")
+  await desk.send("润色结论")
+  await page.getByText("结论也已润色。").waitFor()
   expect(desk.app.errors).toEqual([])
 })

@@ -53,6 +53,7 @@ test("work from before the sign-in moves to the account, and survives a restart 
 
   await untilReloaded(desk.app, () => ask(desk.page, "quorvel.logout"))
   expect([await account(desk), await titles(desk)]).toEqual([null, []])
+  expect(await desk.page.getByText("登录已失效").count()).toBe(0)
   expect(await ask(desk.page, "storeGet", GLOBAL_STORAGE, "note")).toBeNull()
   await signIn(desk.app)
   expect(await titles(desk)).toEqual(["开题报告"])
@@ -118,6 +119,7 @@ test("with a cloud the sign-in follows the cookies of the web products: after a 
   cloud.answer("POST", "/auth/v1/token", () => refusedRefresh("refresh_token_already_used"))
   await untilReloaded(desk.app, () => ask(desk.page, "quorvel.connection.check"))
   expect([await account(desk), await jar.names()]).toEqual([null, []])
+  await desk.page.getByText("登录已失效，请重新登录").waitFor()
   expect(readdirSync(join(desk.app.userData, "auth"))).not.toContain("session.json")
 
   await desk.page.evaluate((token) => console.error("a careless line", token), expiring.access_token)

@@ -186,6 +186,7 @@ test("the agent's roundtable is shown while it runs, menus open above it, and it
   await page.getByRole("button", { name: "发送插话" }).click()
   const interjections = () => cloud.seen("POST", "/scholar/roundtable/runs/run-00001/interject")
   await expect.poll(() => interjections()[0]?.body).toMatchObject({ text: "请问出处" })
+  await page.getByText(/请问出处\s+圆桌插话 · 已接收/).waitFor()
 
   const visitedPages = await scholars.evaluate("history.length")
   await agent.send(event("done", {}))

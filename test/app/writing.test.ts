@@ -54,6 +54,9 @@ test("documents are created, renamed, shared, trashed and restored, and no log k
 
   await button("导入").click()
   await item("加入共享项目")
+  await page.getByRole("textbox", { name: "邀请码" }).fill("SEKRE")
+  await button("加入").click()
+  await page.getByText("邀请码不正确").waitFor()
   await page.getByRole("textbox", { name: "邀请码" }).fill("SEKRET")
   await button("加入").click()
   await page.getByText("合著").waitFor()
@@ -79,6 +82,7 @@ test("a newly created document is offered for editing in its conversation", asyn
   await page.getByRole("button", { name: "新建", exact: true }).click()
   await page.getByRole("menuitem", { name: "Excel 表格" }).click()
   await page.getByRole("group", { name: "继续编辑" }).getByRole("button", { name: "未命名表格" }).waitFor()
+  await page.locator('[data-workspace-tab] [data-type="spreadsheet"]').waitFor()
 })
 
 test("the writing view reports which document it shows, returns to the requested one, and can close itself", async () => {

@@ -6,7 +6,7 @@ import { browserCommand } from "#desktop/browser/bridge/command.ts"
 const run = vi.fn(async (_window: object, { url }: { url: string }, _signal: AbortSignal): Promise<object> => ({
   output: url
 }))
-const bridge = await createBrowserBridge(run)
+const bridge = await createBrowserBridge(run, async (token) => token === "refused")
 afterAll(() => bridge.close())
 const window = { isDestroyed: () => false }
 const other = { isDestroyed: () => false }

@@ -1,5 +1,5 @@
-// An HTTP server on loopback for the agent's browser tool. It accepts a command, waits until the window with the
-// agent's conversation claims it, and runs it there.
+// An HTTP server on loopback for the agent's plugin. It accepts a command of the browser tool, waits until the window
+// with the agent's conversation claims it, and runs it there. It also renews the account's token.
 
 import { randomBytes, timingSafeEqual } from "node:crypto"
 import { once } from "node:events"
@@ -23,6 +23,8 @@ interface Entry<Window> {
 }
 
 type RunCommand<Window> = (window: Window, command: BrowserCommand, signal: AbortSignal) => Promise<object>
+/** Returns whether the user is still signed in. */
+type RenewToken = (refusedToken: string) => Promise<boolean>
 type BrowserBridge = Awaited<ReturnType<typeof createBrowserBridge<Electron.BrowserWindow>>>
 
 const MAX_BODY_BYTES = 524_288
@@ -31,10 +33,13 @@ const LIFETIME_MS = 120_000
 const CLAIM_MS = 15_000
 const POLL_MS = 50
 
-/** Starts the bridge in the background. If this fails, only the agent's browser tool is missing. */
-export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
+/**
+ * Starts the bridge in the background. If this fails, the agent has no browser tool, and a question whose token is
+ * refused fails.
+ */
+export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>, renewToken: RenewToken) {
   let bridge: BrowserBridge | undefined
-  const started = createBrowserBridge(run).then(
+  const started = createBrowserBridge(run, renewToken).then(
     (created) => void (bridge = created),
     logFailure("research-browser", "failed to start the bridge")
   )
@@ -49,7 +54,7 @@ export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
   }
 }
 
-export async function createBrowserBridge<Window extends Claimant>(run: RunCommand<Window>) {
+export async function createBrowserBridge<Window extends Claimant>(run: RunCommand<Window>, renewToken: RenewToken) {
   const token = randomBytes(32).toString("hex")
   const entries = new Map<string, Entry<Window>>()
   const busyWindows = new Set<Window>()
@@ -80,6 +85,8 @@ export async function createBrowserBridge<Window extends Claimant>(run: RunComma
     for (const [id, entry] of entries) if (hasExpired(entry)) entries.delete(id)
     if (path === "/prepare") return prepare(browserCommand(body))
     if (path === "/execute" && isRecord(body) && typeof body["id"] === "string") return execute(body["id"], signal)
+    if (path === "/renew-token" && isRecord(body) && typeof body["token"] === "string")
+      return { isSignedIn: await renewToken(body["token"]) }
     throw new Error("Unknown request")
   }
 

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto"
 import { usage } from "#desktop/cloud/billing/usage.ts"
 import { CONNECTION_LOST, finalAnswer, withoutRetry } from "#desktop/cloud/gateway/refusal.ts"
+import { renewRefusedSession } from "#desktop/cloud/request/request.ts"
 import { watchBody } from "#desktop/cloud/request/stream.ts"
 import { assertSessionOrDiscard, guardResponse } from "#desktop/cloud/session/guard.ts"
-import { currentSession } from "#desktop/cloud/session/saved.ts"
+import { type CloudSession, currentSession } from "#desktop/cloud/session/saved.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
 const USAGE_INTERVAL_MS = 30_000
@@ -27,7 +28,6 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
 
   const session = await currentSession(cloud, signal)
   const { url, method, headers } = request
-  headers.set("Authorization", `Bearer ${session.access}`)
   if (!headers.has("X-Quorvel-Request-ID")) headers.set("X-Quorvel-Request-ID", randomUUID())
   const body = request.body && (await request.arrayBuffer())
   const reportLostConnection = (error: unknown) => {
@@ -35,17 +35,27 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
     console.warn(`The connection to the model gateway failed: ${error}`)
     return CONNECTION_LOST
   }
-  let response: Response
-  try {
-    response = await cloud.config.fetch(url, { method, headers, body, signal: signal ?? null, redirect: "error" })
-  } catch (error) {
-    return finalAnswer(reportLostConnection(error))
+  async function sendWith({ access }: CloudSession) {
+    headers.set("Authorization", `Bearer ${access}`)
+    const options = { method, headers, body, signal: signal ?? null, redirect: "error" } as const
+    // The error has no cause: callers that recognise a broken connection would retry, and the user would pay twice.
+    const explain = (error: unknown) => new Error(reportLostConnection(error))
+    try {
+      return watchBody(await cloud.config.fetch(url, options), { explain })
+    } catch (error) {
+      return finalAnswer(reportLostConnection(error))
+    }
   }
-  // The error has no cause: callers that recognise a broken connection would retry, and the user would pay twice.
-  response = watchBody(response, { explain: (error) => new Error(reportLostConnection(error)) })
 
+  let response = await sendWith(session)
   if (cloud.config.managed) {
-    await assertSessionOrDiscard(cloud, response, session)
+    const current = await assertSessionOrDiscard(cloud, response, session)
+    // A refused token costs nothing, so the request can be sent again.
+    const renewed = response.status === 401 && (await renewRefusedSession(cloud, response, session, current))
+    if (renewed) {
+      response = await sendWith(renewed)
+      await assertSessionOrDiscard(cloud, response, session)
+    }
     response = guardResponse(cloud, response, session)
   }
   return isCompletion ? withoutRetry(response) : response

@@ -37,6 +37,26 @@ test("the token is sent to two routes only, and the usage is read again after a 
   expect(sent[2]!.headers.get("x-quorvel-request-id")).toHaveLength(36)
 })
 
+test("a question whose token is refused is asked again once the token is renewed", async () => {
+  const sent: string[] = []
+  const client = newClient({
+    managed: true,
+    async fetch(input, init) {
+      const token = new Request(input, init).headers.get("authorization") ?? ""
+      if (String(input).startsWith(GATEWAY)) sent.push(`${token} ${await new Request(input, init).text()}`)
+      return Response.json({}, { status: token === "Bearer old" ? 401 : 200 })
+    },
+    async renewRefusedToken() {
+      await client.adopt({ account: "林", userID: "1", access: "new", refresh: "" })
+      return true
+    }
+  })
+  await client.adopt({ account: "林", userID: "1", access: "old", refresh: "" })
+  client.lastActive = Date.now()
+  const response = await client.modelFetch(GATEWAY, CHAT, { method: "POST", body: "问" })
+  expect([response.status, sent]).toEqual([200, ["Bearer old 问", "Bearer new 问"]])
+})
+
 const conflict = (detail: string, headers = {}) => Response.json({ detail }, { status: 409, headers })
 
 test.for<[string, string | null, () => Response | Promise<Response>]>([

@@ -16,6 +16,7 @@ import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { newClient, signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { serveWriting } from "#test/cloud/writing.ts"
 import { openLocal } from "#test/local/services.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { zipOf } from "#test/zip.ts"
@@ -187,7 +188,9 @@ test("writing files share one project; a refused file is skipped, and an unknown
   const { cloud, run } = await start(files)
   const project_id = randomUUID()
   cloud.answer("POST", "/writing/projects", () => ({ project: { id: project_id } }))
-  cloud.answer("POST", "/writing/documents", () => ({ document: { id: "d1", project_id, title: "数据" } }))
+  cloud.answer("POST", "/writing/documents", () => ({
+    document: { id: "d1", project_id, title: "数据", doc_type: "spreadsheet" }
+  }))
   cloud.answer("POST", "/writing/documents/upload", async ({ form }) => {
     const { fields, files } = await form(10_000)
     const name = files[0]?.name
@@ -197,8 +200,8 @@ test("writing files share one project; a refused file is skipped, and an unknown
 
   expect(await run("files", ...Object.keys(files))).toEqual({
     documents: [
-      { kind: "word", id: "d1", title: "数据" },
-      { kind: "word", id: "d2", title: "b" }
+      { kind: "word", id: "d1", title: "数据", docType: "spreadsheet" },
+      { kind: "word", id: "d2", title: "b", docType: "prose" }
     ],
     issues: [
       { name: "空.md", detail: "不是普通文件或文件为空" },
@@ -214,6 +217,27 @@ test("writing files share one project; a refused file is skipped, and an unknown
     content_json: { sheets: { sheet1: { cellData: { 1: { 1: { v: 1.5 } } } } } }
   })
 })
+
+test.each([
+  { status: 402, detail: /^金币不足/, leaves: 0 },
+  { status: 413, detail: /HTTP 413/, leaves: 0 },
+  { status: 502, detail: /结果不确定/, leaves: 1 }
+])(
+  "a document that is refused with status $status leaves $leaves empty projects, which the next attempt fills",
+  async (given) => {
+    const { cloud, run } = await start({ "稿.docx": "a", "余.pptx": "b" })
+    const { projects } = serveWriting(cloud)
+    const accept = cloud.answer("POST", "/writing/documents/upload", status(given.status))
+    const { issues } = await run("files", "稿.docx", "余.pptx")
+    expect(issues[0]?.detail).toMatch(given.detail)
+    const shownProjects = () => [...projects.values()].filter(({ deleted_at }) => !deleted_at)
+    expect(shownProjects()).toHaveLength(given.leaves)
+
+    accept()
+    expect((await run("files", "稿.docx")).documents).toMatchObject([{ title: "稿" }])
+    expect(shownProjects()).toHaveLength(1)
+  }
+)
 
 test("the local services report that they can't import writing files", async () => {
   const { run } = await start({ "a.md": "a", "b.md": "b" })

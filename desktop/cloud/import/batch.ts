@@ -50,7 +50,8 @@ async function addWriting(batch: DocumentImportBatch, client: QuorvelClient, pat
   if (first === undefined) return
   try {
     const result = await importSelectedWritingFiles(client, { paths }, input.accountID, { abort: input.abort })
-    for (const { document_id: id, title } of result.documents) batch.documents.push({ kind: "word", id, title })
+    for (const { document_id: id, title, doc_type: docType } of result.documents)
+      batch.documents.push({ kind: "word", id, title, docType })
     for (const { path, error, unconfirmed } of result.failed)
       batch.issues.push({ name: basename(path), detail: error, ...(unconfirmed && { isUnconfirmed: true }) })
     for (const path of result.not_submitted) batch.notSubmitted.push(basename(path))

@@ -31,6 +31,7 @@ export async function importSelectedWritingFiles(
   const documents: ReturnType<typeof receiptOf>[] = []
   const failed: { path: string; error: string; unconfirmed?: boolean }[] = []
   let { projectID } = input
+  let createdID: string | undefined
 
   async function importFile(path: string): Promise<"next" | "stop"> {
     function fail(error: unknown, outcome: "next" | "stop") {
@@ -50,7 +51,9 @@ export async function importSelectedWritingFiles(
     }
     try {
       if ((await client.status()).userID !== userID) throw new Error(messageText("cloud.accountChanged"))
-      projectID ??= await createProject(client, path, userID, signal)
+      const name = projectNameOf(path)
+      projectID ??= await findEmptyProject(client, name, userID, signal)
+      projectID ??= createdID = await createProject(client, name, userID, signal)
     } catch (error) {
       return fail(error, "stop")
     }
@@ -73,6 +76,8 @@ export async function importSelectedWritingFiles(
     )
     if ((await importFile(path)) === "stop") break
   }
+  const isEmpty = documents.length === 0 && !failed.some(({ unconfirmed }) => unconfirmed)
+  if (createdID && isEmpty && (await trashProject(client, createdID, userID))) projectID = undefined
   return {
     project_id: projectID,
     document_id: documents[0]?.document_id,
@@ -105,8 +110,16 @@ async function prepareFile(path: string, signal: AbortSignal): Promise<BuildRequ
   }
 }
 
-async function createProject(client: QuorvelClient, firstPath: string, userID: string, signal: AbortSignal) {
-  const name = Array.from(parse(firstPath).name.trim()).slice(0, MAX_NAME_LENGTH).join("") || "导入的文稿"
+const projectNameOf = (firstPath: string) =>
+  Array.from(parse(firstPath).name.trim()).slice(0, MAX_NAME_LENGTH).join("") || "导入的文稿"
+
+/** An import whose outcome was unknown may have left an empty project. The next attempt uses it. */
+async function findEmptyProject(client: QuorvelClient, name: string, userID: string, signal: AbortSignal) {
+  const projects = await client.writingProjects({ userID, signal }).catch(() => [])
+  return projects.find((project) => project.name === name && project.documentCount === 0)?.id
+}
+
+async function createProject(client: QuorvelClient, name: string, userID: string, signal: AbortSignal) {
   const answer = await client
     .request("POST", "/writing/projects", { payload: { name }, userID, signal })
     .catch((cause: unknown) => {
@@ -118,6 +131,16 @@ async function createProject(client: QuorvelClient, firstPath: string, userID: s
   if (!isUUID(id)) throw new UnconfirmedError(messageText("cloud.projectUnnamed"))
   return id
 }
+
+/** Returns true if the project is in the trash. If that fails, the user still sees an empty project. */
+const trashProject = (client: QuorvelClient, id: string, userID: string) =>
+  client.request("DELETE", `/writing/projects/${id}`, { userID }).then(
+    () => true,
+    (error: unknown) => {
+      console.warn(`The empty project of a refused import stays: ${messageOf(error)}`)
+      return false
+    }
+  )
 
 function receiptOf(path: string, answer: unknown) {
   const { document, deduplicated } = recordOf(answer)

@@ -55,9 +55,8 @@ async function requestManaged(cloud: Cloud, call: Call) {
   const first = await sendAs(cloud, call, session)
   const current = await assertSessionOrDiscard(cloud, first, session)
   if (first.status !== 401 || !mayRepeat(cloud, call)) return { response: first, session }
-  const renewed = current.access === session.access ? await renewSession(cloud, first, session) : current
-  if (renewed.access === session.access) return { response: first, session }
-  discardBody(first)
+  const renewed = await renewRefusedSession(cloud, first, session, current)
+  if (!renewed) return { response: first, session }
   const response = await sendAs(cloud, call, renewed)
   await assertSessionOrDiscard(cloud, response, session)
   return { response, session }
@@ -68,15 +67,27 @@ function mayRepeat(cloud: Cloud, { method, path }: Call) {
   return cloud.config.renewRefusedToken !== undefined && !NEVER_REPEATED.test(`${method} ${path}`)
 }
 
-/** Returns the session with a new token, or the same session if it can't be renewed. */
-async function renewSession(cloud: Cloud, refusal: Response, session: CloudSession) {
+/**
+ * Returns the session with a new token, with which the refused request can be sent again. `current` is the saved one,
+ * which another request may have renewed. Returns undefined if there is no new token.
+ */
+export async function renewRefusedSession(
+  cloud: Cloud,
+  refusal: Response,
+  session: CloudSession,
+  current: CloudSession
+) {
+  let renewed = current
   try {
-    const isSignedIn = await cloud.config.renewRefusedToken?.(session.access)
-    return isSignedIn ? await assertSession(cloud, session) : session
+    if (current.access === session.access && (await cloud.config.renewRefusedToken?.(session.access)))
+      renewed = await assertSession(cloud, session)
   } catch (error) {
     discardBody(refusal)
     throw error
   }
+  if (renewed.access === session.access) return undefined
+  discardBody(refusal)
+  return renewed
 }
 
 /** Holds the lock during the whole request, so that only one process uses the refresh token. */

@@ -20,6 +20,7 @@ export class RefusedError extends Error {
 
 const DEFAULT_TIMEOUT_MS = 20_000
 const MIN_UPLOAD_TIMEOUT_MS = 120_000
+const PAYMENT_REQUIRED = 402
 
 /** Returns the response whatever its status is. The time limit and the errors also cover reading the body. */
 export async function send(cloud: Cloud, url: string, options: SendOptions = {}, timeoutMs = DEFAULT_TIMEOUT_MS) {
@@ -55,6 +56,7 @@ async function refusalOf(response: Response, withReason: boolean) {
   if (!withReason) discardBody(response)
   const reason = withReason && optionalText(recordOf(parseJson(await response.text()))["message"])
   if (status === 401) return new QuorvelError("login", messageText("cloud.signInEnded"), { status })
+  if (status === PAYMENT_REQUIRED) return new QuorvelError("service", messageText("cloud.noCoins"), { status })
   return new QuorvelError("service", messageText("cloud.refused", { status }) + (reason ? `：${reason}` : ""), {
     status
   })

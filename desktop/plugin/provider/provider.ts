@@ -2,10 +2,12 @@
 
 import type { ConfigInfo } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
+import { messageText } from "#common/native/message-text.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import type { GatewayModel } from "#desktop/cloud/gateway/models.ts"
 import { finalAnswer } from "#desktop/cloud/gateway/refusal.ts"
+import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
 import { createCatalog } from "#desktop/plugin/provider/catalog.ts"
 import { createReopener, type Project } from "#desktop/plugin/provider/reopen.ts"
@@ -26,7 +28,7 @@ export function gatewayProvider(client: QuorvelClient, gateway: string) {
   const fetch: typeof globalThis.fetch = (input, init) =>
     client
       .modelFetch(gateway, input, { ...init, headers: addTurnHeaders(new Headers(init?.headers)) })
-      .catch(toFinalAnswer)
+      .then(explainRefusedToken, toFinalAnswer)
 
   return async (project: Project): Promise<ProviderEntry | undefined> => {
     const models = await catalog()
@@ -48,6 +50,13 @@ export function gatewayProvider(client: QuorvelClient, gateway: string) {
 function toFinalAnswer(error: unknown) {
   if (error instanceof QuorvelError) return finalAnswer(error.message)
   throw error
+}
+
+/** The user has no API key that they could correct. */
+function explainRefusedToken(response: Response) {
+  if (response.status !== 401) return response
+  discardBody(response)
+  return finalAnswer(messageText("cloud.signInEnded"))
 }
 
 function modelEntry({ id, name, limit, visionLimit, pricing, inputModalities = [] }: GatewayModel): ModelEntry {

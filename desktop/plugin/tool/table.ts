@@ -2,7 +2,8 @@
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { type Bridge, browserTool } from "#desktop/plugin/tool/browser.ts"
+import type { Bridge } from "#desktop/plugin/bridge.ts"
+import { browserTool } from "#desktop/plugin/tool/browser.ts"
 import { capabilityTools } from "#desktop/plugin/tool/capability.ts"
 import { download, publicDownload } from "#desktop/plugin/tool/knowledge/download.ts"
 import { documents, files, knowledge } from "#desktop/plugin/tool/knowledge/library.ts"

@@ -38,19 +38,23 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
   let failedSwitch: { userID: string | undefined; error: unknown; retryAt: number } | undefined
   /** The access token for which the profile was read. */
   let profileToken: string | undefined
+  let wasLost = false
 
   async function adopt(session: SharedSession) {
     const { userID, account } = sessionAccount(session)
     const identity = { userID, backend: client.backend }
     const tokens = { access: session.access_token, refresh: session.refresh_token }
     await openAccount(identity, async () => void (await client.adopt({ account, userID, ...tokens })))
+    wasLost = false
     const adopted = { ...identity, account, name: current?.name ?? "" }
     setCurrent(adopted)
     if (profileToken !== tokens.access) void readName(userID, tokens.access)
     return adopted
   }
 
-  async function signedOut() {
+  async function signedOut({ byUser = false } = {}) {
+    // Later checks find no account, and must not change the reason.
+    if (byUser || !accounts.isOpen(null)) wasLost = !byUser
     await openAccount(null, async () => void (await client.logout()))
     setCurrent(null)
     return null
@@ -96,6 +100,8 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     adopt,
     signedOut,
     current: () => current,
+    /** Whether the last account was signed out, but not by the user. */
+    wasLost: () => wasLost,
     /** Increases with each switch, even if the same user signs in again. */
     generation: () => generation,
     /** Allows an immediate retry when the user signs in or out. */

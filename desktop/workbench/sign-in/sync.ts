@@ -161,7 +161,7 @@ export function createSignInSync({ cookies, adoption, refresh, cookiesRestored }
       const done = runMarked(async () => {
         await waitForRun()
         lastAdopted = undefined
-        await adoption.signedOut()
+        await adoption.signedOut({ byUser: true })
         await clear()
       }).finally(() => (signingOut = undefined))
       signingOut = Promise.allSettled([done])

@@ -12,9 +12,12 @@ export class WritingRefusal extends Error {
 }
 
 const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
+  [400, "invalid"],
   [403, "permission"],
   [404, "missing"],
-  [409, "conflict"]
+  [409, "conflict"],
+  [410, "missing"],
+  [422, "invalid"]
 ])
 
 export function writingFailureCode(error: unknown): DesktopFailureCode {

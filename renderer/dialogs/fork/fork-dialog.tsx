@@ -2,6 +2,7 @@
 
 import "./fork-dialog.css"
 import { createSignal, onCleanup, Show } from "solid-js"
+import { typedText } from "#common/interjection.ts"
 import type { Message, Part } from "#common/message.ts"
 import type { Session } from "#common/session.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
@@ -119,9 +120,8 @@ function forkPoints(
   return messages
     .slice(0, end < 0 ? undefined : end)
     .flatMap(({ id, role, time }) => {
-      const texts = role === "user" ? parts[id]?.filter((part) => part.type === "text") : undefined
-      const typedPart = texts?.find((part) => !part.synthetic && !part.ignored)
-      return typedPart ? { id, text: oneLine(typedPart.text), created: time.created } : []
+      const text = role === "user" ? typedText(parts[id] ?? []) : undefined
+      return text === undefined ? [] : { id, text: oneLine(text), created: time.created }
     })
     .reverse()
 }

@@ -58,6 +58,8 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     if (!answer.ok) {
       if (answer.code === "disk-full") return set({ error: t("quorvel.latex.diskFull") })
       if (answer.code === "newer-data") return set({ error: t("desktop.local.newerData") })
+      if (form.action === "join" && (answer.code === "missing" || answer.code === "invalid"))
+        return set({ error: t("quorvel.documents.tokenRefused") })
       const isUnsaved = form.action === "deleteLatex" && answer.code === "locked"
       return isUnsaved ? set({ error: t("quorvel.latex.projectDeleteSaveFailed") }) : showFailure()
     }

@@ -63,7 +63,7 @@ export function DocumentsProject(props: RowProps & { expanded: boolean; onToggle
 function Documents(props: RowProps) {
   const { t } = useLanguage()
   const isWritable = () => !props.project.role || mayEdit(props.project.role)
-  const target = ({ id, title }: WritingDocument) => ({ kind: "word", id, title }) as const
+  const target = ({ id, title, doc_type: docType }: WritingDocument) => ({ kind: "word", id, title, docType }) as const
   return (
     <ul data-slot="documents">
       <For each={props.project.documents}>

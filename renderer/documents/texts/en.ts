@@ -13,6 +13,7 @@ const texts = {
   "quorvel.documents.delete": "Delete",
   "quorvel.documents.title": "Name",
   "quorvel.documents.token": "Invitation code",
+  "quorvel.documents.tokenRefused": "This invitation code is wrong or has expired. Please check it.",
   "quorvel.documents.confirm.create": "Create",
   "quorvel.documents.confirm.rename": "Save",
   "quorvel.documents.confirm.join": "Join",
@@ -41,7 +42,8 @@ const texts = {
   "quorvel.documents.imported.other": "Imported {{count}} documents",
   "quorvel.documents.importIncomplete": "The import was not completed",
   "quorvel.documents.importNotSubmitted": "{{name}} was not sent.",
-  "quorvel.documents.importUnconfirmed": "The outcome is unknown. If it is not in the list, import it again.",
+  "quorvel.documents.importUnconfirmed":
+    "The outcome is unknown. If the list doesn’t show the document, or only an empty project, import it again.",
   "quorvel.documents.recent": "Recently opened",
   "quorvel.documents.recentFailed": "Some recent documents could not be loaded.",
   "quorvel.documents.wordFailed": "The writing projects could not be loaded.",

@@ -36,7 +36,7 @@ export interface WindowEvents {
   "quorvel:scholar-open": ScholarOpenEvent
   /** A command of the agent's browser tool is waiting for a window to claim it. */
   "quorvel:browser-request": { id: string; sessionID?: string | undefined }
-  "quorvel:open-project": { module: ToolModule; id: string }
+  "quorvel:open-project": { module: ToolModule; id: string; docType?: string | undefined }
   /** Work on a module has ended, such as a compilation. */
   "quorvel:tool-end": { module: ToolModule }
   /** Proposed edits have been accepted or rejected. */

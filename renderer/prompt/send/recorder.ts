@@ -1,6 +1,7 @@
 // Notes in a conversation that start no turn, such as the user's words to a roundtable.
 
 import { generateID } from "#common/identifier.ts"
+import { interjectionPart } from "#common/interjection.ts"
 import type { ModelRef } from "#common/message.ts"
 import type { ConversationRecord } from "#renderer/platform/event/session.ts"
 import type { SessionAddress } from "#renderer/prompt/send/post.ts"
@@ -14,11 +15,10 @@ export function createConversationRecord(
 ): ConversationRecord {
   const messageID = generateID("message")
   const id = generateID("part")
-  const metadata = { quorvel_scholar_interjection: true }
   let isWritten = false
 
   return async (status) => {
-    const part = { id, type: "text", text: `${note.text}\n\n${status}`, ignored: true, metadata } as const
+    const part = { id, ...interjectionPart(note.text, status) }
     const { sessionID } = session
     if (isWritten)
       await client.part.update({ ...session, messageID, partID: id, part: { ...part, sessionID, messageID } })

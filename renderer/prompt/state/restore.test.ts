@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest"
+import { interjectionPart } from "#common/interjection.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { appendKnowledgeReference } from "#renderer/prompt/handoff/payload.ts"
 import { buildRequestParts, toOptimisticPart } from "#renderer/prompt/send/request.ts"
@@ -24,6 +25,11 @@ test("a sent prompt is restored as it was written, including quoted material", (
   ]
   const prompt = appendKnowledgeReference(written, { title: "热岛", library: "文献", kb: "k", doc: "d" })
   expect(extractPromptFromParts(sent(prompt))).toEqual(prompt)
+})
+
+test("what the user has said to a roundtable is restored without its status", () => {
+  const part = { id: "p", sessionID: "s", messageID: "m", ...interjectionPart("请问\n\n出处", "圆桌插话 · 已接收") }
+  expect(extractPromptFromParts([part])).toEqual([textPart("请问\n\n出处")])
 })
 
 test("the mention of a paper whose content isn't loaded refers to its file", () => {

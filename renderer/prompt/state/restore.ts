@@ -1,6 +1,7 @@
 // Converts a sent message back to a prompt that can be edited.
 
 import { batch } from "solid-js"
+import { typedText } from "#common/interjection.ts"
 import type { Part } from "#common/message.ts"
 import { USER_COMMAND } from "#common/user-command.ts"
 import { getFilename, relativeTo } from "#renderer/kit/path.ts"
@@ -22,10 +23,9 @@ export function extractPromptFromParts(
   parts: readonly Part[],
   { directory, attachmentName = "attachment" }: { directory?: string | undefined; attachmentName?: string } = {}
 ): PromptPart[] {
-  const text = parts.filter((part) => part.type === "text").find((part) => !part.synthetic && !part.ignored)?.text ?? ""
   const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
   const images = parts.flatMap((part) => imageOf(part, attachmentName) ?? [])
-  return [...placeMentions(text, mentions), ...images]
+  return [...placeMentions(typedText(parts) ?? "", mentions), ...images]
 }
 
 /** Returns the command line that the user has run with this message, if it has none of the user's text. */

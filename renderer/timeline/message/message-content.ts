@@ -11,7 +11,7 @@ interface Segment {
 
 /** Skips synthetic texts, which are notes for the model. */
 export const messageText = (parts: readonly Part[]) =>
-  parts.find((part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored)
+  parts.find((part): part is TextPart => part.type === "text" && !part.synthetic)
 
 export const messageComments = (parts: readonly Part[]) =>
   parts.flatMap((part) =>

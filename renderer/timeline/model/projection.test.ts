@@ -1,5 +1,6 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
+import { interjectionPart } from "#common/interjection.ts"
 import type { Message, Part, StoredError } from "#common/message.ts"
 import type { SessionStatus, SetBack } from "#common/session.ts"
 import { createState } from "#renderer/kit/state.ts"
@@ -165,6 +166,15 @@ test("what was set back stands where its turn was, with space before the next on
   expect(keys().join(" ")).toBe(
     "set-back:m0 turn-gap:u1 user-message:u1 set-back:m2 turn-gap:u2 user-message:u2 set-back:m9"
   )
+})
+
+test("what the user says to a roundtable stands before the answers that follow it, and leaves the turn running", () => {
+  const remark = userMessage("u3", 2.5)
+  const said = { ...textPart("p3", "u3", ""), ...interjectionPart("请问出处", "已接收") }
+  const given: Case = { messages: [u1, a1, remark, a2], parts: [p1, said, p2], status: "busy" }
+  const { keys, activeMessageID, turn } = project(given)
+  expect(keys().join(" ")).toMatch(/^user-message:u1 .*p1 turn-gap:u3 user-message:u3 .*p2$/)
+  expect([activeMessageID(), turn("u1")?.isWorking()]).toEqual(["u1", true])
 })
 
 test("a file that a turn has changed twice is listed once, with its last change", () => {

@@ -3,6 +3,7 @@
 
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import { isBuildOutput } from "#common/build-output.ts"
+import { isInterjection } from "#common/interjection.ts"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/message.ts"
 import type { FileDiff, SessionStatus, SetBack } from "#common/session.ts"
 import { isClosingAnswer } from "#common/todo.ts"
@@ -11,6 +12,7 @@ import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { causeOfError, type FailureCause, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
+import { insertInterjection } from "#renderer/timeline/model/interjections.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import { assembleTurns, type Turn } from "#renderer/timeline/model/turns.ts"
 import { groupMessageParts, renderable } from "#renderer/timeline/part/group.ts"
@@ -34,7 +36,9 @@ export function createTimelineProjection(input: ProjectionInput) {
   // `on` doesn't track the messages themselves, because a message never moves to another turn.
   const turns = createMemo(on(input.messages, assembleTurns))
   const users = createMemo(() => Array.from(turns().values(), ({ user }) => user), [], { equals: sameItems })
-  const activeMessageID = createMemo(() => users().at(-1)?.id)
+  const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
+  /** The turn that runs, or has run last. An interjection begins none. */
+  const activeMessageID = createMemo(() => users().findLast((user) => !isInterjection(partsOf(user)))?.id)
   const isActive = createSelector(activeMessageID)
   const setBackByKey = createMemo(() => new Map(input.setBack().map((each) => [setBackKey(each), each])))
   /** By the last turn before them. */
@@ -45,7 +49,6 @@ export function createTimelineProjection(input: ProjectionInput) {
   const setBackKeys = (turnID?: string) => setBackByTurn().get(turnID)?.map(setBackKey) ?? []
   const isFirst = createSelector(() => (setBackByTurn().has(undefined) ? undefined : users()[0]?.id))
   const answersTo = (user: UserMessage): readonly AssistantMessage[] => turns().get(user.id)?.answers ?? []
-  const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
   const summaryRequest = (user: UserMessage) => partsOf(user).find((part) => part.type === "compaction")
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
@@ -63,6 +66,7 @@ export function createTimelineProjection(input: ProjectionInput) {
     const parts = createMemo(() => answers().flatMap(partsOf))
     const renderedParts = createMemo(mapArray(parts, partIfRenderable))
     const shownParts = createMemo(() => renderedParts().flatMap((part) => part() ?? []), [], { equals: sameItems })
+    const isRemark = createMemo(() => isInterjection(partsOf(user)))
     const heading = createMemo(() =>
       status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined
     )
@@ -114,6 +118,7 @@ export function createTimelineProjection(input: ProjectionInput) {
       userParts: () => partsOf(user),
       unansweredMessage,
       summaryRequest: () => summaryRequest(user),
+      isRemark,
       isActive: () => isActive(user.id),
       isWorking: () => status() !== "idle"
     }
@@ -123,16 +128,34 @@ export function createTimelineProjection(input: ProjectionInput) {
   // One computation updates all turns. If each turn tracked the list, a new message would recompute the rows of all.
   createComputed(() => projectedTurns().forEach((turn) => turn.refreshAnswers()))
   const turnByID = createMemo(() => new Map(projectedTurns().map((turn) => [turn.user.id, turn])))
-  const rows = createMemo(() => projectedTurns().flatMap((turn) => turn.rows()), [], { equals: sameItems })
+  const blocks = createMemo(arrangeTurns)
+  const rows = createMemo(() => blocks().flatMap((block) => block.rows), [], { equals: sameItems })
   const rowByKey = createMemo(() => new Map(rows().map((row) => [rowKey(row), row])))
   const keys = createMemo(
     () => [
       ...setBackKeys(),
-      ...projectedTurns().flatMap(({ user, rows }) => [...rows().map(rowKey), ...setBackKeys(user.id)])
+      ...blocks().flatMap(({ userIDs, rows }) => [...rows.map(rowKey), ...userIDs.flatMap(setBackKeys)])
     ],
     [],
     { equals: sameItems }
   )
+
+  /** An interjection is a turn without an answer, and is shown within the turn that it was made in. */
+  function arrangeTurns() {
+    const blocks: { userIDs: string[]; turn: ReturnType<typeof projectTurn>; rows: readonly TimelineRow[] }[] = []
+    for (const turn of projectedTurns()) {
+      const { user } = turn
+      const block = turn.isRemark() && blocks.at(-1)
+      if (!block) {
+        blocks.push({ userIDs: [user.id], turn, rows: turn.rows() })
+        continue
+      }
+      const laterAnswers = block.turn.answers.filter(({ time }) => time.created > user.time.created)
+      block.userIDs.push(user.id)
+      block.rows = insertInterjection(block.rows, turn.rows(), new Set(laterAnswers.map(({ id }) => id)))
+    }
+    return blocks
+  }
 
   return {
     rows,

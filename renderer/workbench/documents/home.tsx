@@ -5,6 +5,7 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import { DocumentsHome } from "#renderer/documents/home.tsx"
 import type { DocumentsHomeProps, DocumentTarget } from "#renderer/documents/props.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import { useBodies } from "#renderer/workbench/bodies.ts"
 import { DesktopNeeded } from "#renderer/workbench/frame/panel/panel-notices.tsx"
 import { recentsScope } from "#renderer/workbench/scope-key.ts"
@@ -41,8 +42,10 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
     return [...readDocumentVisits(scope()), ...legacyVisits.map((id) => ({ kind: "word", id, opened: 0 }) as const)]
   })
 
-  function open({ kind, id, title, path }: DocumentTarget) {
-    workspace.open({ module: kind, targetID: id, title, targetPath: path })
+  function open({ kind, id, title, docType, path }: DocumentTarget) {
+    // The home lists documents of unknown types as text.
+    const type = kind === "word" ? (lambrekDocumentType(docType) ?? "prose") : undefined
+    workspace.open({ module: kind, targetID: id, title, docType: type, targetPath: path })
     queueMicrotask(focusPanel)
   }
 

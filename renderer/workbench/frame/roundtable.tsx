@@ -1,4 +1,5 @@
-// The status line and the input field that are shown while a roundtable is running.
+// The status line and the input field that are shown while a roundtable is running. Text that wasn't sent keeps the
+// field open after the end.
 
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
@@ -24,7 +25,7 @@ export function RoundtableStatus() {
 export function RoundtableForm() {
   const { state, setState } = useShell()
   const { t } = useLanguage()
-  const canSend = () => !state.scholarSending && state.scholarInterjection.trim() !== ""
+  const canSend = () => state.scholarRunning && !state.scholarSending && state.scholarInterjection.trim() !== ""
 
   async function interject(event: SubmitEvent) {
     event.preventDefault()
@@ -56,7 +57,7 @@ export function RoundtableForm() {
       <Button type="submit" size="small" disabled={!canSend()}>
         {t(state.scholarSending ? "quorvel.roundtable.sending" : "quorvel.roundtable.send")}
       </Button>
-      <p role="status">{state.scholarInterjectionStatus}</p>
+      <p role="status">{state.scholarRunning ? state.scholarInterjectionStatus : t("quorvel.roundtable.ended")}</p>
     </form>
   )
 }

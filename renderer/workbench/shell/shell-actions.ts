@@ -3,6 +3,7 @@
 import { batch } from "solid-js"
 import type { ToolModule } from "#renderer/platform/event/tool.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
+import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
 import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import {
   type DocumentFilter,
@@ -27,6 +28,7 @@ import { currentModuleName } from "#renderer/workbench/tabs/workspace-tab.ts"
 interface LinkedDocument {
   module: string
   id: string
+  docType?: string | undefined
 }
 
 export function createPanelActions(options: {
@@ -107,9 +109,9 @@ export function createPanelActions(options: {
     })
   }
 
-  function openProject({ module, id }: { module: ToolModule; id: string }) {
+  function openProject({ module, id, docType }: LinkedDocument & { module: ToolModule }) {
     if (isWorkspaceModule(module) && opensAsTab(module, native)) {
-      workspace.open({ module, targetID: id })
+      workspace.open({ module, targetID: id, docType: lambrekDocumentType(docType) })
       return queueMicrotask(focusPanel)
     }
     openPanel(module, {
@@ -118,9 +120,9 @@ export function createPanelActions(options: {
     })
   }
 
-  function openSessionDocument({ module: name, id }: LinkedDocument) {
+  function openSessionDocument({ module: name, id, docType }: LinkedDocument) {
     const module = currentModuleName(name)
-    if (ensureSignedIn() && isWorkbenchModuleID(module) && module !== "code") openProject({ module, id })
+    if (ensureSignedIn() && isWorkbenchModuleID(module) && module !== "code") openProject({ module, id, docType })
   }
 
   function sessionDocumentTab({ module: name, id }: LinkedDocument) {

@@ -21,7 +21,7 @@ import {
 export type WorkspaceTabStore = ReturnType<typeof createWorkspaceTabs>
 
 /** The data from which a tab is restored at the next start. */
-export interface RememberedTab extends Pick<WorkspaceTab, "module" | "targetID" | "title" | "place"> {
+export interface RememberedTab extends Pick<WorkspaceTab, "module" | "targetID" | "title" | "docType" | "place"> {
   active: boolean
 }
 
@@ -91,7 +91,10 @@ export function createWorkspaceTabs(
       if (!existing) {
         scopes.setOwner(id, state.scope)
         update((draft) => draft.tabs.push({ ...target, id, dirty: false, loading: true, failed: false }))
-      } else if (target.targetPath) patch(id, { targetPath: target.targetPath })
+      } else {
+        const { targetPath, docType } = target
+        patch(id, { ...(targetPath && { targetPath }), ...(docType && { docType }) })
+      }
       if (focus) activate(id)
     })
     return id
@@ -115,7 +118,7 @@ export function createWorkspaceTabs(
     update((draft) => {
       const tab = draft.tabs.find((tab) => tab.id === id)
       if (!tab) return
-      if (change.targetID && change.targetID !== tab.targetID) tab.title = undefined
+      if (change.targetID && change.targetID !== tab.targetID) tab.title = tab.docType = undefined
       Object.assign(tab, snapshot(change))
     })
   }
@@ -212,9 +215,9 @@ export function createWorkspaceTabs(
 
   /** Returns the visible documents, without reviews, whose state exists only in this page. */
   function tabsToRemember() {
-    return visibleTabs().flatMap(({ id, module, targetID, title, place, manuscriptReview }): RememberedTab[] =>
+    return visibleTabs().flatMap(({ id, module, targetID, title, docType, place, manuscriptReview }): RememberedTab[] =>
       targetID && !manuscriptReview
-        ? [{ module, targetID, title, place: place && { ...place }, active: id === state.activeID }]
+        ? [{ module, targetID, title, docType, place: place && { ...place }, active: id === state.activeID }]
         : []
     )
   }

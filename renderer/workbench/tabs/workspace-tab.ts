@@ -2,6 +2,7 @@
 
 import type { LatexPlace } from "#renderer/latex/source/source-state.ts"
 import type { RenamedFile, WorkspaceModule } from "#renderer/platform/event/tool.ts"
+import type { LambrekDocumentType } from "#renderer/session/documents/document.ts"
 
 export interface WorkspaceTarget {
   module: WorkspaceModule
@@ -10,6 +11,8 @@ export interface WorkspaceTarget {
   /** The path of a file in a LaTeX project. */
   targetPath?: string | undefined
   title?: string | undefined
+  /** The type of a writing document, if it is known. */
+  docType?: LambrekDocumentType | undefined
   /** Whether the tab shows a review of its target instead of the target. */
   manuscriptReview?: boolean | undefined
 }

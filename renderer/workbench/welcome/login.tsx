@@ -13,6 +13,7 @@ export default function ShellLogin() {
           ready={Boolean(native) && state.ready}
           busy={state.busy}
           error={state.error}
+          lost={state.signInLost}
           onStart={startLogin}
         />
       </div>

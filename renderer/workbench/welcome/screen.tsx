@@ -14,6 +14,8 @@ interface WelcomeScreenProps {
   ready: boolean
   busy: boolean
   error: boolean
+  /** Whether the last sign-in has ended without the user's doing. */
+  lost?: boolean | undefined
   onStart: () => void
 }
 
@@ -46,11 +48,11 @@ export function WelcomeScreen(props: WelcomeScreenProps) {
         {t(props.busy ? "quorvel.loggingIn" : "quorvel.entry.login")}
       </Button>
       <div data-slot="failure" role="alert">
-        <Show when={props.error}>
-          <Card variant="error">
+        <Show when={props.error || (props.lost && !props.busy)}>
+          <Card variant={props.error ? "error" : "info"}>
             <CardTitle>
               <Icon name="circle-alert" />
-              {t("quorvel.login.failed")}
+              {t(props.error ? "quorvel.login.failed" : "quorvel.login.lost")}
             </CardTitle>
           </Card>
         </Show>

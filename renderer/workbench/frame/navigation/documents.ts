@@ -24,13 +24,14 @@ export function createConversationDocuments() {
     const tab = workspace.activeTab()
     if (!key() || !tab?.targetID || tab.manuscriptReview || tab.loading || tab.failed) return
     if (state.panel !== tab.module || linked().some(({ id }) => id === tab.targetID)) return
-    return { module: tab.module, id: tab.targetID, title: tab.title }
+    return { module: tab.module, id: tab.targetID, title: tab.title, docType: tab.docType }
   }
 
   function linkCurrent() {
     const document = linkableDocument()
     if (!document) return
-    registry.recordSessionDocument(key(), document.module, document.id, { bind: true, title: document.title })
+    const { module, id, title, docType } = document
+    registry.recordSessionDocument(key(), module, id, { bind: true, title, docType })
   }
 
   function unlink(id: string) {
@@ -56,7 +57,7 @@ export function createConversationDocuments() {
     const id = answer?.ok && answer.value?.document?.id
     if (!id) return void showToast({ variant: "error", title: t("quorvel.new.failed") })
     registry.recordSessionDocument(owner, "writing", id, { docType })
-    if (workspace.matchesCurrentScope(scope)) sendEvent("quorvel:open-project", { module: "writing", id })
+    if (workspace.matchesCurrentScope(scope)) sendEvent("quorvel:open-project", { module: "writing", id, docType })
   }
 
   return { key, linked, linkableDocument, linkCurrent, unlink, creating, createBlank }

@@ -46,7 +46,7 @@ export default function PanelRegion(props: { panel: Panel | null }) {
       <Show when={props.panel && hasControls() && !showsTabs()}>
         <PanelControls toolbarRef={setToolbar} />
       </Show>
-      <Show when={state.scholarRunning && body() === "question"}>
+      <Show when={(state.scholarRunning || state.scholarInterjection.trim()) && body() === "question"}>
         <RoundtableForm />
       </Show>
       <Show when={props.panel && state.panelDetail}>

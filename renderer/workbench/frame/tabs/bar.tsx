@@ -16,6 +16,7 @@ import { useBodies } from "#renderer/workbench/bodies.ts"
 import { PlusMenu } from "#renderer/workbench/frame/navigation/new-menu.tsx"
 import { CloseTabDialog } from "#renderer/workbench/frame/tabs/close-dialog.tsx"
 import {
+  DocumentTabIcon,
   isScholarPanel,
   PRODUCT_LABELS,
   tabLabel,
@@ -127,9 +128,7 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
         </ControlHint>
       }
     >
-      <Show when={props.tab.manuscriptReview} fallback={<WorkspaceTabIcon module={props.tab.module} />}>
-        <Icon name="file-check" />
-      </Show>
+      <DocumentTabIcon tab={props.tab} />
       <ControlHint value={tabLabel(t, props.tab)} placement="top">
         <span data-slot="name">{tabLabel(t, props.tab)}</span>
       </ControlHint>

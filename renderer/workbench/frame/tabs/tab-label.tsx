@@ -1,7 +1,9 @@
+import { Match, Switch } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LambrekDocumentIcon } from "#renderer/session/documents/icon.tsx"
 import type { Panel } from "#renderer/workbench/shell/modules.ts"
 import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { SCHOLAR_PATH } from "#renderer/workbench/shell/state/shell-state.ts"
@@ -21,6 +23,19 @@ const ICONS: Record<Panel, { name: IconName; color?: string }> = {
 export const WorkspaceTabIcon = (props: { module: Panel }) => (
   <Icon name={ICONS[props.module].name} style={{ color: ICONS[props.module].color }} />
 )
+
+export function DocumentTabIcon(props: { tab: WorkspaceTab }) {
+  return (
+    <Switch fallback={<WorkspaceTabIcon module={props.tab.module} />}>
+      <Match when={props.tab.manuscriptReview}>
+        <Icon name="file-check" />
+      </Match>
+      <Match when={props.tab.module === "writing" && props.tab.targetID}>
+        <LambrekDocumentIcon type={props.tab.docType} />
+      </Match>
+    </Switch>
+  )
+}
 
 export const PRODUCT_LABELS = {
   writing: "quorvel.product.lambrek",

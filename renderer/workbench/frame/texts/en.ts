@@ -77,6 +77,7 @@ const texts = {
   "quorvel.roundtable.placeholder": "Join in: ask, add a point or change direction…",
   "quorvel.roundtable.send": "Send",
   "quorvel.roundtable.sending": "Sending…",
+  "quorvel.roundtable.ended": "The roundtable has ended, and this wasn’t sent. You can copy it into the conversation.",
   "quorvel.roundtable.failed": "Not sent, and not retried"
 } as const
 export default texts

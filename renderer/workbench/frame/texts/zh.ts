@@ -79,5 +79,6 @@ export default {
   "quorvel.roundtable.placeholder": "参与讨论：追问、补充观点或调整方向…",
   "quorvel.roundtable.send": "发送插话",
   "quorvel.roundtable.sending": "发送中…",
+  "quorvel.roundtable.ended": "圆桌已结束，这段话没有发送。需要时可以复制到对话里。",
   "quorvel.roundtable.failed": "发送失败，未自动重试"
 } satisfies Translation<typeof en>

@@ -79,5 +79,6 @@ export default {
   "quorvel.roundtable.placeholder": "參與討論：追問、補充觀點或調整方向…",
   "quorvel.roundtable.send": "傳送插話",
   "quorvel.roundtable.sending": "傳送中…",
+  "quorvel.roundtable.ended": "圓桌已結束，這段話沒有傳送。需要時可以複製到對話裡。",
   "quorvel.roundtable.failed": "傳送失敗，未自動重試"
 } satisfies Translation<typeof en>

@@ -183,6 +183,10 @@ test("a roundtable accepts one message at a time, and notes its status in the co
   expect(await sent).toBe(true)
   expect(record.mock.calls.flat()).toEqual(["圆桌插话 · 发送中", "圆桌插话 · 已排队，等待讨论处理"])
   expect(scholarInterject).toHaveBeenCalledExactlyOnceWith("c", "请问", expect.any(String))
+
+  scholarInterject.mockResolvedValueOnce({ accepted: false, queued: false })
+  await expect(say("太晚了")).rejects.toThrow("未接收，讨论可能已结束")
+  expect(record).toHaveBeenLastCalledWith("圆桌插话 · 未接收，讨论可能已结束")
 })
 
 test("a running roundtable opens its page only once", async () => {

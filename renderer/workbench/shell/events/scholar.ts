@@ -104,8 +104,9 @@ export function registerInterjections(
 const MAX_LENGTH = 2000
 
 /**
- * Sends a message to a running roundtable, and notes its status in the conversation. Rejects only before anything is
- * sent. Never retries: the message may have arrived although the answer was lost.
+ * Sends a message to a running roundtable, and notes its status in the conversation. Rejects only if the roundtable
+ * certainly hasn't got it, so that the text stays where it was typed. Never retries: the message may have arrived
+ * although the answer was lost.
  */
 async function sendScholarInterjection(options: {
   t: Translator["t"]
@@ -127,4 +128,5 @@ async function sendScholarInterjection(options: {
     logFailure("update the note of an interjection")(error)
     options.showStatus(t("quorvel.interjection.unrecorded", { status }))
   })
+  if (outcome === "refused") throw new Error(status)
 }

@@ -49,8 +49,10 @@ export function routeToolEvents(
 
   const isWanted = (event: ToolEvent) => isForVisibleConversation(state, event) && !isDismissed(state, event)
 
-  const openTab = (module: WorkspaceModule, event: ToolEvent) =>
-    module === "latex" ? latexTasks.open(event) : workspace.openTask({ module, targetID: targetIDOf(event) })
+  const openTab = (module: WorkspaceModule, event: ToolEvent, docType?: string) =>
+    module === "latex"
+      ? latexTasks.open(event)
+      : workspace.openTask({ module, targetID: targetIDOf(event), docType: lambrekDocumentType(docType) })
 
   function showProgress(event: ToolProgressEvent) {
     const { module, title, status, steps } = event
@@ -74,7 +76,7 @@ export function routeToolEvents(
     if (compile) compiles.follow(compile)
     if (!opensAsTab(module, native)) return setState({ ...panelForResult(state, event), activity })
 
-    const tabID = openTab(module, event)
+    const tabID = openTab(module, event, event.docType)
     setState({ activity, ...reviewOfTab(event) })
     if (!tabID) return
     workspace.patch(tabID, { revision: Date.now(), jobID, pdfPage, renamedFile })

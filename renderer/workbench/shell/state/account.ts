@@ -4,7 +4,7 @@ import type { DesktopAccount, DesktopInfo } from "#common/bridge/account.ts"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
 import { sessionPanelKey } from "#renderer/workbench/scope-key.ts"
 
-export interface AccountState extends Partial<Pick<DesktopInfo, "urls" | "release">> {
+export interface AccountState extends Partial<Pick<DesktopInfo, "urls" | "release" | "signInLost">> {
   environment: DesktopInfo["environment"]
   account: DesktopAccount | null
   /** Whether it is known if somebody is signed in. */

@@ -11,6 +11,10 @@ const MAX_TOPIC_LENGTH = 4000
 
 export const isScholarTool = (tool: string) => tool === "quorvel_scholar_chat" || tool === "quorvel_scholar_roundtable"
 
+/** Whether the conversation has ended without its conclusion. Its call counts as completed. */
+export const hasBrokenOff = (tool: string, output: unknown) =>
+  isScholarTool(tool) && ["failed", "interrupted"].includes(textOf(recordOf(output)["status"]))
+
 /** Returns undefined before the conversation has started. */
 export function scholarEvent(part: ToolPart): ScholarOpenEvent | undefined {
   const { id, sessionID, tool, state } = part

@@ -13,6 +13,7 @@ import { isPending } from "#renderer/timeline/tool/call.ts"
 import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import { knowledgeResults } from "#renderer/workbench/tool/announce/knowledge.ts"
+import { hasBrokenOff } from "#renderer/workbench/tool/announce/scholar.ts"
 import { isRefusal, parseOutput, progressOf } from "#renderer/workbench/tool/call.ts"
 import { makesImages, ProductFindings, productFindings } from "#renderer/workbench/tool/card/product/findings.tsx"
 import { UploadDetails, uploadsOf } from "#renderer/workbench/tool/card/uploads.tsx"
@@ -33,7 +34,10 @@ export function QuorvelTool(props: ToolRendererProps) {
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), intl()))
   const uploads = createMemo(() => uploadsOf(props.tool, output(), props.metadata))
-  const isIncomplete = () => isRefusal(output()) || Boolean(uploads()?.refused.length || uploads()?.skipped.length)
+  const isIncomplete = () =>
+    isRefusal(output()) ||
+    hasBrokenOff(props.tool, output()) ||
+    Boolean(uploads()?.refused.length || uploads()?.skipped.length)
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
   const steps = createMemo(() => progressOf(props.metadata).steps.map((step) => translateMessage(t, step)))
@@ -60,10 +64,11 @@ export function QuorvelTool(props: ToolRendererProps) {
       intl()
     )
   })
+  // Images and refusals are what the user wants to see, so they are expanded.
+  const opensItself = createMemo(() => hasImages() || isIncomplete())
   const [open, setOpen] = createOpenState({
-    // Images and refusals are what the user wants to see, so they start expanded.
     get defaultOpen() {
-      return props.defaultOpen || hasImages() || isIncomplete()
+      return props.defaultOpen || opensItself()
     },
     get open() {
       return props.open
@@ -73,7 +78,7 @@ export function QuorvelTool(props: ToolRendererProps) {
       props.onContentRendered?.()
     }
   })
-  createEffect(on(hasImages, (hasImages) => hasImages && setOpen(true), { defer: true }))
+  createEffect(on(opensItself, (opensItself) => opensItself && setOpen(true), { defer: true }))
 
   function subtitle() {
     const draft = findings()?.slides

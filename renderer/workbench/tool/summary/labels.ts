@@ -79,6 +79,7 @@ export const STATUS_LABELS: Labels = {
   submitted: ["Submitted", "已提交", "已提交"],
   compiling: ["Compiling", "正在编译", "正在編譯"],
   cancelled: ["Cancelled", "已取消", "已取消"],
+  interrupted: ["Interrupted", "已中断", "已中斷"],
   timeout: ["Timed out", "已超时", "已逾時"],
   partial: ["Partly completed", "部分完成", "部分完成"],
   running: RUNNING,

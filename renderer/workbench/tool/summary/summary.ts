@@ -4,6 +4,7 @@ import { summarizeGeneric } from "#renderer/workbench/tool/summary/generic.ts"
 import { summarizeImport } from "#renderer/workbench/tool/summary/import.ts"
 import { summarizeLatexNative } from "#renderer/workbench/tool/summary/latex.ts"
 import { summarizePapers } from "#renderer/workbench/tool/summary/papers.ts"
+import { summarizeTalk } from "#renderer/workbench/tool/summary/scholar.ts"
 import {
   summarizeLambrekCreate,
   summarizeWordCreate,
@@ -14,6 +15,8 @@ const SUMMARIZERS = {
   quorvel_latex_edit: summarizeLatexNative,
   quorvel_latex_import: summarizeImport,
   quorvel_papers: summarizePapers,
+  quorvel_scholar_chat: summarizeTalk,
+  quorvel_scholar_roundtable: summarizeTalk,
   quorvel_lambrek_create: summarizeLambrekCreate,
   quorvel_word_create: summarizeWordCreate,
   quorvel_word_edit: summarizeWordNative,

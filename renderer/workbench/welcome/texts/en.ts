@@ -9,7 +9,8 @@ const texts = {
   "quorvel.entry.line": "Read, think and write with Quorvel at your side.",
   "quorvel.entry.login": "Get started",
   "quorvel.loggingIn": "Getting ready…",
-  "quorvel.login.failed": "That wasn’t completed. Please try again."
+  "quorvel.login.failed": "That wasn’t completed. Please try again.",
+  "quorvel.login.lost": "You were signed out. Sign in again to get back to your conversations and files."
 } as const
 export default texts
 

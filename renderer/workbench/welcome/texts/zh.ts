@@ -12,5 +12,6 @@ export default {
   "quorvel.entry.line": "查文献、理思路、改稿子，和你一起写。",
   "quorvel.entry.login": "开始使用",
   "quorvel.loggingIn": "正在准备…",
-  "quorvel.login.failed": "没有完成，请再试一次。"
+  "quorvel.login.failed": "没有完成，请再试一次。",
+  "quorvel.login.lost": "登录已失效，请重新登录。对话和文件都还在。"
 } satisfies Translation<typeof en>

@@ -12,5 +12,6 @@ export default {
   "quorvel.entry.line": "查文獻、理思路、改稿子，陪你一起寫。",
   "quorvel.entry.login": "開始使用",
   "quorvel.loggingIn": "正在準備…",
-  "quorvel.login.failed": "沒有完成，請再試一次。"
+  "quorvel.login.failed": "沒有完成，請再試一次。",
+  "quorvel.login.lost": "登入已失效，請重新登入。對話和檔案都還在。"
 } satisfies Translation<typeof en>

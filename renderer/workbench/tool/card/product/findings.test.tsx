@@ -25,6 +25,14 @@ test("scholars are listed once each and open their profile", async () => {
   stop()
 })
 
+test("a roundtable that has broken off says so, and why", async () => {
+  registerQuorvelSessionTools()
+  const outcome = answering({ conversation_id: id("a"), status: "interrupted", notices: ["请核对原会话和账单"] })
+  await mountParts([toolPart("1", "quorvel_scholar_roundtable", { topic: "碳汇" }, outcome)])
+  await expect.element(page.getByText("操作未完成")).toBeVisible()
+  await expect.element(page.getByText("请核对原会话和账单")).toBeVisible()
+})
+
 test("images are loaded only from public addresses", () => {
   const refused = ["http://a.org/x", "https://a.org:8443/x", "https://u:p@a.org/x", "https://10.0.0.1/x"]
   const local = [

@@ -179,7 +179,13 @@ test.each([
   ["msg_1", "msg_1", "msg_1"]
 ])("a revert to prompt %s keeps the message before it on a second-generation server", async (prompt, kept, shown) => {
   const messages = conversation.map((entry) => ({ type: entry.split(":")[0], id: entry.split(":")[1] })).toReversed()
-  const record = { id: sessionID, title: "引言", location: { directory: "/论文" }, time: {}, revert: { messageID: kept } }
+  const record = {
+    id: sessionID,
+    title: "引言",
+    location: { directory: "/论文" },
+    time: {},
+    revert: { messageID: kept }
+  }
   const { api, sent } = createScriptedApi("v2", (call) => {
     if (!call.includes("/message?")) return { data: record }
     // Two messages a page.

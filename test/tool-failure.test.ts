@@ -27,7 +27,7 @@ const FILES: Readonly<Record<string, string | Uint8Array>> = {
 
 const CASES: readonly (readonly [tool: string, args: object, reason: ToolFailureReason])[] = [
   ["read", { filePath: "没有.md" }, "notFound"],
-  ["read", { filePath: 3 }, "invalid"],
+  ["read", { filePath: ["论文.tex"] }, "invalid"],
   ["read", { filePath: "论文.tex", offset: 99 }, "invalid"],
   ["read", { filePath: "密信.md" }, "forbidden"],
   ["read", { filePath: "照片.raw" }, "binary"],

@@ -31,7 +31,7 @@ const RUN_FOLDERS = [
   /^(renv|packrat|\.?venv|activate\.d|(site|dist)-packages|node_modules)$/
 ]
 const RUN_NAMES = [
-  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$|^mise\.toml$/,
+  /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$|^mise(\.[\w-]+)?\.toml$/,
   /^(rprofile|renviron)\.site$|^(sys)?profile\.do$|^autoexec\.sas$|^scilab\.ini$|^vmd\.rc$/,
   /^(startup|finish|matlabrc|pathdef)\.m$|^(java)?classpath\.txt$|^octaverc$|^pkg_(add|del)$/,
   /^startup\.jl$|^(julia)?(manifest|localpreferences)\.toml$|^root(logon|logoff|alias)\.(c|py)$/,

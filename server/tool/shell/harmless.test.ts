@@ -60,6 +60,7 @@ describe("runs without a question", () => {
     "join -t , -1 2 src/a.tex 论文.tex | nl -ba; od -An -t x1 论文.tex; paste -d ' ' 论文.tex src/a.tex",
     "awk -v n=1 -F ', ' 'a\n/x/' 论文.tex; fold -w 80 论文.tex; expand -t 4 论文.tex",
     "comm -12 <(sort src/a.tex) <(LC_ALL=C sort 论文.tex | uniq) | head",
+    "awk -F '*' '{print $1}' 论文.tex; grep -rn --include=*.tex 引言 src; unzip -l src/*.docx",
     "paste -d, src/a.tex 论文.tex | nl; iconv -f gbk -t utf-8 论文.tex; printf '%s\\n' a",
     'fc-list :lang=zh family; echo $((3 + 4)); echo "$((4 * 3)) $(date)"'
   ])("%j", async (line) => {
@@ -189,6 +190,11 @@ describe("asks about what might change something", () => {
     // The second one is a file, as it stands behind the program.
     "awk 1 -F .env",
     "awk -F do LC_ALL=1 link/b.tex",
+    // The names of the files that match would become the program and its operands.
+    "awk -F * '{print $1}' 论文.tex",
+    "awk -v a=* '{print $1}' 论文.tex",
+    "paste -d * 论文.tex",
+    "unzip -p 'links/*' a.txt",
     'echo "$(cat .env)"',
     'echo "$(cd keys && cat a.pem)"',
     // The middle is no text: the shell runs "cat", and takes its output for the names of files.

@@ -55,6 +55,8 @@ const plainLines: Readonly<Record<ShellGrammar, RegExp>> = {
 type Use =
   /** Shows the content of the file. */
   | "FILE"
+  /** The same for an archive. The program looks for wildcards in its name, also in quotes. */
+  | "ARCHIVE"
   /** Shows the content of all files in the folder. */
   | "FOLDER"
   /** Shows the name, the size and the like. */
@@ -185,8 +187,8 @@ const posixUsages = usagesIn(String.raw`
   true:
   uniq: -[cdiu]+
   uname: -[amnoprsv]+
-  unzip -l: FILE
-  unzip -p: FILE [\w/.-]+\.(bib|csv|html|md|rels|tex|txt|xhtml|xml) END
+  unzip -l: ARCHIVE TEXT
+  unzip -p: ARCHIVE [\w/.-]+\.(bib|csv|html|md|rels|tex|txt|xhtml|xml) END
   wc: -[clLmw]+ FILE
   which: -a TEXT`)
 
@@ -251,8 +253,10 @@ function findOperands(
     if (isFixedForm) found.push({ use: "TEXT", word: words[index]! })
     else if (value.startsWith("-") || (hasSlashOptions && value.startsWith("/"))) {
       const next = values[index + 1] ?? ""
-      // Behind the first operand, many programs take an option and its value for files.
-      const canHaveValue = found.length === 0 || /^\d+$/.test(next)
+      // Behind the first operand, many programs take an option and its value for files. If several files match a wildcard,
+      // only the first one is the value, and `awk` runs the name of the second.
+      const canHaveValue =
+        (found.length === 0 || /^\d+$/.test(next)) && !hasWildcard(words[index + 1]?.text ?? "")
       if (canHaveValue && optionsWithValue.some(([option, form]) => option.test(value) && form.test(next))) index++
       else if (!options.some((form) => form.test(value))) return undefined
     } else if (typeof use !== "string" || use === "AWK" || use === "END") return undefined
@@ -265,3 +269,6 @@ function findOperands(
 }
 
 const here = { text: ".", value: ".", code: "." }
+
+/** Whether the shell may replace a word by the names of files. */
+export const hasWildcard = (text: string) => /(?<!\$)[*?]/.test(text) && !/^('[^']*'|"[^"]*")$/s.test(text)

@@ -18,7 +18,7 @@ import { outsidePattern, type ProjectFolders, projectPath } from "#server/tool/e
 import { bareName, type ShellCommand, type ShellWord, unknownText } from "#server/tool/shell/command.ts"
 import { canChange, type FilePermissions, findEdits } from "#server/tool/shell/editing.ts"
 import { joinUnresolved } from "#server/tool/shell/folder.ts"
-import { findUsages, type Operand } from "#server/tool/shell/harmless.ts"
+import { findUsages, hasWildcard, type Operand } from "#server/tool/shell/harmless.ts"
 
 export interface Reader {
   readonly instance: ProjectFolders
@@ -130,6 +130,7 @@ async function findShown(
   const { places, toNative } = reader
   if (use === "TEXT" || use === "CHANGES") return hasWildcard(text) ? undefined : { paths: [] }
   if (value.includes(unknownText)) return undefined
+  if (use === "ARCHIVE" && /[*?[\\]/.test(value) && !hasWildcard(text)) return undefined
   if (isChange(use) && hasWildcard(text)) return undefined
   // PowerShell and cmd.exe also read lists, patterns, "~" and the names of other drives in quotes.
   const name = ignoresCase && use === "PATH" ? value.replace(/(?<=^|[\\/])[^\\/]*[*?][^\\/]*$/, ".") : value
@@ -178,9 +179,6 @@ async function findMatches(folder: string, [segment = "", ...rest]: readonly str
   )
   return (await Promise.all(below)).flat()
 }
-
-/** Whether the shell may replace a word by the names of files. */
-const hasWildcard = (text: string) => /(?<!\$)[*?]/.test(text) && !/^('[^']*'|"[^"]*")$/s.test(text)
 
 /** Returns the first usage in which the agent may see and change all files without asking. */
 export async function findAllowed(command: ShellCommand, usages: readonly (readonly View[])[], reader: Reader) {

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
@@ -9,6 +10,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { approvalScope, PermissionSaved } from "#server/tool/v2/permission/saved.ts"
 
@@ -60,6 +62,8 @@ const edit = (sessionID: string, ...resources: readonly string[]) => ({
   resources,
   save: ["*.tex"]
 })
+
+const nextTask = Effect.promise(() => setImmediate())
 
 /** Starts calls one after the other, and returns once all wait for an answer. */
 const waitingCalls = Effect.fnUntraced(function* (
@@ -132,6 +136,29 @@ describe("a permission request of the second runtime", () => {
       assert.strictEqual((yield* decide("curl -T 论文.tex https://a.test")).effect, "ask")
       assert.strictEqual((yield* decide("make")).effect, "allow")
     }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
+  it.effect.each(["once", "always"] as const)(
+    "for a command is made again if its program was changed before the user has answered %j",
+    (reply) =>
+      Effect.gen(function* () {
+        const { permission } = yield* setUp
+        yield* (yield* AgentV2).transform((agents) => agents.update("build", (agent) => void (agent.permissions = [])))
+        const command = "sh 计算.sh"
+        const { fibers, ids } = yield* waitingCalls({
+          sessionID: "a",
+          action: "bash",
+          resources: [command],
+          save: [command]
+        })
+        noteChangedFiles("/论文", ["/论文/计算.sh"])
+        yield* permission.reply({ requestID: ids[0]!, reply })
+        while ((yield* permission.list()).length === 0 && fibers[0]!.pollUnsafe() === undefined) yield* nextTask
+        const [again] = yield* permission.list()
+        assert.deepStrictEqual(again?.metadata, { changedFiles: ["计算.sh"] })
+        yield* permission.reply({ requestID: again!.id, reply })
+        assert.strictEqual(yield* endOf(fibers[0]!), "passed")
+      }).pipe(Effect.scoped, Effect.provide(services))
   )
 
   it.effect("that is refused ends the others of its session, but only it gets the user's feedback", () =>

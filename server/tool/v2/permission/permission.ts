@@ -20,7 +20,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList } from "#server/runtime/waiting.ts"
-import { changedFilesOf, findOutdated } from "#server/tool/changed-program.ts"
+import { changedFilesOf, findChangedSince, findOutdated } from "#server/tool/changed-program.ts"
 import {
   PermissionBlockedError,
   PermissionCorrectedError,
@@ -74,6 +74,7 @@ function* make() {
   const { directory } = location
   const saved = yield* PermissionSaved
   const sessions = yield* SessionStore
+  const project = { directory, worktree: directory }
   const projectID = approvalScope(location)
   const declinedError = new PermissionDeclinedError()
   const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declinedError))
@@ -92,7 +93,7 @@ function* make() {
   const removeOutdated = Effect.fnUntraced(function* ({ action, save = [] }: Input) {
     if (action !== "bash") return []
     const approved = (yield* saved.list({ projectID })).map(({ id, resource }) => ({ id, pattern: resource }))
-    const outdated = yield* Effect.promise(() => findOutdated(approved, save, { directory, worktree: directory }))
+    const outdated = yield* Effect.promise(() => findOutdated(approved, save, project))
     yield* Effect.forEach(outdated, ({ approval }) => saved.remove(approval.id))
     return outdated
   })
@@ -121,27 +122,44 @@ function* make() {
 
   const requests = () => Array.from(waiting.values(), ({ request }) => request)
 
+  const assert: PermissionV2["Service"]["assert"] = Effect.fn("PermissionV2.assert")(function* (input) {
+    const { effect, rules, request } = yield* evaluate(input)
+    if (effect === "deny") {
+      const relevant = rules.filter((rule) => rulesFor(input.action, toRuleset([rule])).length > 0)
+      return yield* new PermissionBlockedError({ rules: relevant })
+    }
+    if (effect === "allow") return
+    const id = yield* Effect.uninterruptibleMask((restore) =>
+      Effect.flatMap(putBeforeUser(request), ({ request, answer }) =>
+        Effect.ensuring(
+          Effect.as(restore(Deferred.await(answer)), request.id),
+          Effect.sync(() => waiting.delete(request.id))
+        )
+      )
+    ).pipe(whileWaiting)
+
+    // Another conversation may have changed a file of the command while the user was thinking.
+    if (input.action !== "bash") return
+    const changed = changedFilesOf(yield* Effect.promise(() => findChangedSince(id, input.resources, project)))
+    if (!changed) return
+    const { id: _, ...again } = input
+    yield* assert({ ...again, metadata: { ...input.metadata, ...changed } })
+  })
+
+  /** Leaves out the commands that no longer do what the user was asked about. */
+  const approve = Effect.fnUntraced(function* ({ id, action, save = [] }: PermissionRequestV2) {
+    const approved = save.map((pattern) => ({ id, pattern }))
+    const outdated = action === "bash" ? yield* Effect.promise(() => findOutdated(approved, save, project)) : []
+    const resources = save.filter((pattern) => !outdated.some(({ approval }) => approval.pattern === pattern))
+    yield* saved.add({ projectID, action, resources })
+  })
+
   return PermissionV2.of({
     rules: Effect.fnUntraced(function* ({ sessionID, agent }) {
       return toRuleset(yield* rulesOf(yield* sessions.get(sessionID), agent))
     }),
 
-    assert: Effect.fn("PermissionV2.assert")(function* (input) {
-      const { effect, rules, request } = yield* evaluate(input)
-      if (effect === "deny") {
-        const relevant = rules.filter((rule) => rulesFor(input.action, toRuleset([rule])).length > 0)
-        return yield* new PermissionBlockedError({ rules: relevant })
-      }
-      if (effect === "allow") return
-      yield* Effect.uninterruptibleMask((restore) =>
-        Effect.flatMap(putBeforeUser(request), ({ request, answer }) =>
-          Effect.ensuring(
-            restore(Deferred.await(answer)),
-            Effect.sync(() => waiting.delete(request.id))
-          )
-        )
-      ).pipe(whileWaiting)
-    }),
+    assert,
 
     ask: Effect.fn("PermissionV2.ask")(function* (input) {
       const { effect, request } = yield* evaluate(input)
@@ -152,8 +170,7 @@ function* make() {
     reply: Effect.fn("PermissionV2.reply")(function* ({ requestID, reply, message }) {
       const entry = waiting.get(requestID)
       if (entry === undefined) return yield* new PermissionV2NotFoundError({ requestID })
-      const { action, save = [] } = entry.request
-      if (reply === "always") yield* saved.add({ projectID, action, resources: save })
+      if (reply === "always") yield* approve(entry.request)
       const approved = yield* approvals
       // The request may have been answered while the approval was being stored.
       if (waiting.get(requestID) !== entry) return yield* new PermissionV2NotFoundError({ requestID })

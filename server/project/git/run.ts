@@ -10,7 +10,7 @@ import { programsFor, programsIn, restrictions } from "#server/project/git/progr
 import type { AskGit } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
-import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { commandEnvironment, safeModulesEnvironment } from "#server/runtime/process/environment.ts"
 import { startProgram } from "#server/runtime/process/starter.ts"
 import { signalGroup } from "#server/runtime/process/tree.ts"
 
@@ -190,6 +190,7 @@ const fixedConfig = [
 ]
 
 const fixedEnvironment = {
+  ...safeModulesEnvironment,
   // A server that was started from a git hook inherits variables that point to the hook's repository.
   GIT_DIR: undefined,
   GIT_WORK_TREE: undefined,

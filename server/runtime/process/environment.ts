@@ -18,6 +18,12 @@ const textOnWindows = { PYTHONIOENCODING: "utf-8" }
 /** For output that the user or the model reads. By default, git prints Chinese file names as octal escapes. */
 export const readableGitEnvironment = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }
 
+/**
+ * For git, which starts the user's filters in the working tree. For one such as `python3 -m nbstripout`, Python would
+ * first look there for each module, and the agent could have written one. Python has this variable since 3.11.
+ */
+export const safeModulesEnvironment = { PYTHONSAFEPATH: "1" }
+
 /** For commands of the agent. */
 export const agentEnvironment = {
   ...readableGitEnvironment,

@@ -8,6 +8,7 @@ import { programPatternPrefix } from "#common/agent-tools.ts"
 import { programsForShell } from "#server/project/git/run.ts"
 import { identifyProgram } from "#server/project/git/trust.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
+import { safeModulesEnvironment } from "#server/runtime/process/environment.ts"
 import { bareName, type ShellCommand, type ShellStep, unknownText } from "#server/tool/shell/command.ts"
 import { isDirectoryChange } from "#server/tool/shell/folder.ts"
 
@@ -121,6 +122,17 @@ async function repositoriesIn(directory: string) {
 }
 
 const emptyScan: GitScan = { config: [], programs: [], patterns: [], always: [], settingsNames: [] }
+
+/**
+ * Keeps the user's filters from loading modules of the project, if the line starts no other programs that need those.
+ * `patterns` are the commands that aren't harmless.
+ */
+export const withSafeFilters = (environment: NodeJS.ProcessEnv, patterns: readonly string[]): NodeJS.ProcessEnv =>
+  patterns.every((pattern) => startsOnlyFilters.test(pattern))
+    ? { ...environment, ...safeModulesEnvironment }
+    : environment
+
+const startsOnlyFilters = /^git (add|diff|log|mv|restore|rm|show|stash|status)( |$)/
 
 /** Adds settings for all git processes that a command starts. */
 export const withGitSettings = (environment: NodeJS.ProcessEnv, config: readonly string[]): NodeJS.ProcessEnv => ({

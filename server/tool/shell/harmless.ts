@@ -255,8 +255,7 @@ function findOperands(
       const next = values[index + 1] ?? ""
       // Behind the first operand, many programs take an option and its value for files. If several files match a wildcard,
       // only the first one is the value, and `awk` runs the name of the second.
-      const canHaveValue =
-        (found.length === 0 || /^\d+$/.test(next)) && !hasWildcard(words[index + 1]?.text ?? "")
+      const canHaveValue = (found.length === 0 || /^\d+$/.test(next)) && !hasWildcard(words[index + 1]?.text ?? "")
       if (canHaveValue && optionsWithValue.some(([option, form]) => option.test(value) && form.test(next))) index++
       else if (!options.some((form) => form.test(value))) return undefined
     } else if (typeof use !== "string" || use === "AWK" || use === "END") return undefined

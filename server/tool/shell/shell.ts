@@ -30,7 +30,7 @@ import {
 } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
-import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
+import { scanGit, withGitSettings, withSafeFilters } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -132,7 +132,7 @@ export const ShellTool = define(
           const git = yield* scanGit(directory, scan)
           setJudgement(yield* judge(scan, git, { rules: context.rules, root }))
           yield* ask(context, command, scan, git)
-          const env = withGitSettings(yield* shellEnv(context, cwd), git.config)
+          const env = withGitSettings(withSafeFilters(yield* shellEnv(context, cwd), scan.patterns), git.config)
           const { canWrite, edits } = scan
           const running = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
           if (!canWrite) return yield* running

@@ -18,7 +18,7 @@ import { absolutePath } from "#server/tool/external-directory.ts"
 import { type CommandWatch, judge, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
-import { scanGit, withGitSettings } from "#server/tool/shell/git.ts"
+import { scanGit, withGitSettings, withSafeFilters } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -45,8 +45,7 @@ interface ShellRunInput {
   readonly cwd: string
   readonly timeoutMs: number
   readonly canWrite: boolean
-  /** Settings for all git processes of the command. */
-  readonly config: readonly string[]
+  readonly env: NodeJS.ProcessEnv
 }
 
 /** How many characters of the output are shown while the command runs. */
@@ -83,7 +82,7 @@ function* make() {
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
 
   const run = Effect.fn("ShellTool.run")(function* (
-    { command, cwd, timeoutMs, canWrite, config }: ShellRunInput,
+    { command, cwd, env, timeoutMs, canWrite }: ShellRunInput,
     { progress = () => Effect.void }: ToolContextV2
   ) {
     const output = collectOutput(limits)
@@ -95,7 +94,6 @@ function* make() {
       return progress({ output: text })
     })
     yield* Effect.forkScoped(Effect.schedule(showOutput, Schedule.spaced("1 second")))
-    const env = withGitSettings({ ...agentEnvironment, ...commandEnvironment() }, config)
     const childCommand = shellCommand(shell, command, { cwd, env })
     const outcome = yield* runCommand(processes, childCommand, {
       canWrite,
@@ -136,8 +134,10 @@ function* make() {
         const git = yield* scanGit(directory, scan)
         setJudgement(yield* judge(scan, git, { rules, root: directory }))
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
-        const { canWrite } = scan
-        const work = run({ command, cwd, timeoutMs: timeout, canWrite, config: git.config }, context)
+        const { canWrite, patterns } = scan
+        const environment = withSafeFilters({ ...agentEnvironment, ...commandEnvironment() }, patterns)
+        const env = withGitSettings(environment, git.config)
+        const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
         return yield* canWrite ? notingRun(directory, command)(work) : work
       })
       return watchCommand(callOf(context), { directory, line: command }, judgeAndRun).pipe(

@@ -24,8 +24,16 @@ const python: Language = {
   libraries: wordsOf(`argparse collections copy csv dataclasses datetime decimal enum functools glob io itertools json
     math matplotlib numpy openpyxl operator os pandas pathlib random re scipy seaborn shutil sklearn statistics
     statsmodels string sys textwrap time tqdm typing warnings`),
-  runsCode:
-    /(?<![\w.])(exec|eval|compile|breakpoint)\b|__(builtins|loader|spec)__|\bos\b(?!\.(path|sep|makedirs|mkdir|listdir|getcwd|environ|remove|rename)\b)/,
+  runsCode: new RegExp(
+    [
+      String.raw`(?<![\w.])(exec|eval|compile|breakpoint)\b`,
+      String.raw`\bos\b(?!\.(path|sep|makedirs|mkdir|listdir|getcwd|environ|remove|rename)\b)`,
+      // Libraries hold the modules that they have loaded themselves, mostly under names such as "_os".
+      String.raw`(?<!\bself)\._|__(?!(name|file|main|init)__)\w+__|\bsubprocess\b`,
+      String.raw`\bsys\b(?!\.(argv|exit|path|platform|std(in|out|err)|version|version_info)\b)`,
+      String.raw`\b(getattr|vars|globals|locals|attrgetter|methodcaller)\b`
+    ].join("|")
+  ),
   // None looks for a name with Chinese letters, a hyphen or a digit in front.
   mayFind: (path) => /\.py$/i.test(path) && /^[a-z_]\w*$/i.test(basename(path, extname(path)))
 }
@@ -37,8 +45,9 @@ const r: Language = {
     wordsOf(`broom car corrplot cowplot dplyr emmeans forcats foreign ggplot2 ggpubr graphics grid gridExtra haven
     janitor lavaan lme4 lmerTest lubridate MASS mgcv nlme openxlsx patchwork pheatmap psych purrr RColorBrewer readr
     readxl scales showtext stats stringr survival tibble tidyr tidyverse vegan viridis writexl`),
+  // `data(a)` also runs a file "data/a.R".
   runsCode:
-    /(?<![\w.])((sys\.)?source|system2?|shell(\.exec)?|pipe|eval\w*|exec|parse|str2(lang|expression)|browseURL|dyn\.load|Sweave)(?![\w.])/,
+    /(?<![\w.])((sys\.)?source|system2?|shell(\.exec)?|pipe|eval\w*|exec|parse|str2(lang|expression)|browseURL|dyn\.load|Sweave|dget|demo|example|data(?=\s*\())(?![\w.])/,
   mayFind: () => false
 }
 

@@ -6,6 +6,9 @@ export function ruleInFolders(command: string, folders: readonly string[]) {
   return inFolders.test(command) ? undefined : command
 }
 
-const inFolders = /^in \[(?:"(?:[^"\\]|\\.)*",?)*\]: /
+const inFolders = /^in (\[(?:"(?:[^"\\]|\\.)*",?)*\]): /
 
 export const commandOfRule = (rule: string) => rule.replace(inFolders, "")
+
+/** Relative to the open folder, or absolute. */
+export const foldersOfRule = (rule: string): readonly string[] => JSON.parse(inFolders.exec(rule)?.[1] ?? '["."]')

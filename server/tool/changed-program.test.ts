@@ -56,6 +56,17 @@ it.each([
   assert.deepStrictEqual(await changedFiles(approval, folderWith()), [])
 })
 
+it("a command outside of the project also runs what a conversation in that folder changes", async () => {
+  const directory = folderWith()
+  const other = folderWith({ "工具/fit.py": "" })
+  const third = folderWith()
+  const approvals = [`python3 "${other}/工具/fit.py"`, `in ["${other}"]: make`, "python3 fit.py"].map(approve)
+  noteChangedFiles(other, [join(other, "工具/data.py")])
+  noteChangedFiles(third, [join(third, "data.py")])
+  const found = await Promise.all(approvals.map((approval) => changedFiles(approval, directory)))
+  assert.deepStrictEqual(found, [[join(other, "工具/data.py")], [join(other, "工具/data.py")], []])
+})
+
 it("where the settings or a script let documents run programs, a changed document counts as one", async () => {
   const directory = folderWith({
     ".latexmkrc": "$pdflatex = 'pdflatex -shell-escape %O %S'",

@@ -2,16 +2,17 @@
 
 import type { Dirent } from "node:fs"
 import { readdir, readFile, stat } from "node:fs/promises"
-import { basename, dirname, join } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { Effect, Option } from "effect"
 import { programPatternPrefix } from "#common/agent-tools.ts"
-import { commandOfRule } from "#common/command-rule.ts"
+import { commandOfRule, foldersOfRule } from "#common/command-rule.ts"
 import { generateID } from "#common/identifier.ts"
 import type { GitProgram } from "#server/project/git/programs.ts"
 import { programsInRepository } from "#server/project/git/run.ts"
 import { clockStepMs, foldersUp } from "#server/runtime/file/file-util.ts"
-import { contains } from "#server/runtime/file/path.ts"
-import { Path } from "#server/runtime/global.ts"
+import { contains, isOnOtherHost } from "#server/runtime/file/path.ts"
+import { resolveLinks } from "#server/runtime/file/real-path.ts"
+import { fromHome, Path } from "#server/runtime/global.ts"
 import { type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { leaveOutForeign } from "#server/tool/calculation.ts"
 import { nameInFolder } from "#server/tool/external-directory.ts"
@@ -96,8 +97,10 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   const command = commandOfRule(pattern)
   const root = projectRoot(project)
   const isNear = (directory: string) => directory === project.directory || contains(root, directory)
+  const folders = [root, ...(await programFolders(pattern, project.directory))]
+  const isInFolder = (path: string) => folders.some((folder) => contains(folder, path))
   const written = Array.from(changes)
-    .filter(([path, change]) => change.id > id && (isNear(change.directory) || contains(root, path)))
+    .filter(([path, change]) => change.id > id && (isNear(change.directory) || isInFolder(path)))
     .map(([path]) => path)
     .toReversed()
   // What a program changes in its own files, it does again. TeX only writes a program if a document says so.
@@ -111,6 +114,19 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   const texts = [...names].filter(isDocument)
   const runsTexts = texts.length > 0 && (await runsDocumentsIn(command, paths.map(dirname), root))
   return runsTexts ? [...new Set([...found, ...texts])] : found
+}
+
+/**
+ * Returns the folders in which a command runs, and those of the files that it names. They may belong to another project,
+ * and programs load what is beside them.
+ */
+async function programFolders(rule: string, directory: string) {
+  const places = foldersOfRule(rule).map((folder) => resolve(directory, folder))
+  const words = commandOfRule(rule).replace(/["']/g, "").split(/\s+/)
+  const paths = words.filter((word) => /[\\/]/.test(word) && !isOnOtherHost(directory, word)).map(fromHome)
+  const named = places.flatMap((place) => paths.map((path) => dirname(resolve(place, path))))
+  const folders = [...places, ...named].filter((folder) => dirname(folder) !== folder)
+  return Promise.all(folders.map((folder) => resolveLinks(folder)))
 }
 
 /** Whether git starts hooks or filters that the repository names. They often call a script of the project. */

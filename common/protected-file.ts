@@ -28,7 +28,7 @@ const RUN_FOLDERS = [
   /^\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab|ipython|jupyter|ssh|gnupg|aws|kube|docker)$/,
   /^\.(r|julia|matlab|matplotlib|vim|emacs\.d)$/,
   /^(autostart|start menu|launch(agents|daemons)|systemd|cron\..*)$/,
-  /^(renv|packrat|\.?venv|activate\.d|(site|dist)-packages|node_modules)$/
+  /^(renv|packrat|\.?venv|activate\.d|(site|dist)-packages|node_modules|mise)$/
 ]
 const RUN_NAMES = [
   /^config\.(fish|nu)$|\.fish$|profile\.ps1$|^crontab$|^(desktop\.ini|autorun\.inf)$|^mise(\.[\w-]+)?\.toml$/,

@@ -1,4 +1,5 @@
 import { Effect, Result, Schema } from "effect"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
@@ -8,7 +9,7 @@ import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { describeNewerLines, describeNewerText } from "#server/tool/file/newer-lines.ts"
-import { refuseHidden } from "#server/tool/file/rules.ts"
+import { askToSearch, refuseHidden } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Replaces a piece of text in a file.
@@ -31,6 +32,7 @@ export const EditTool = define(
   "edit",
   Effect.gen(function* () {
     const files = yield* FileMutation
+    const knownFiles = yield* KnownFiles
     return {
       description,
       parameters,
@@ -40,6 +42,7 @@ export const EditTool = define(
         const instance = yield* currentInstance
         const path = yield* findPath(instance.directory, filePath)
         yield* refuseHidden(context, path)
+        yield* Effect.provideService(askToSearch(context, path), KnownFiles, knownFiles)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))

@@ -11,6 +11,7 @@ import {
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
+import { defaultRules } from "#server/config/agent/built-in.ts"
 import { PermissionRejectedError } from "#server/config/permission/error.ts"
 import type { Diagnostics } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
@@ -76,7 +77,7 @@ function project(
   const call = (name: keyof typeof tools, args: unknown, ask?: ToolContext["ask"]) =>
     callTool(Effect.provide(tools[name], mutation), args, {
       directory,
-      context: { extra: { instructions: ["docs/规范.md"] }, ...(ask && { ask }) }
+      context: { extra: { instructions: ["docs/规范.md"] }, rules: defaultRules, ...(ask && { ask }) }
     })
 
   return { path, call, events, read: (name: string) => readFileSync(path(name), "utf8") }
@@ -123,6 +124,19 @@ it.live("asks to read a file that it moves, since the new name may be free to re
       ["read", ".env"],
       ["edit", ".env", "笔记.txt", "a.md"]
     ])
+  })
+)
+
+it.live.each([
+  ["edit", { filePath: ".env", oldString: "A=1\nB=2\nKEY=x\nC=3", newString: "A=1\nB=2\nKEY=y\nC=3" }],
+  ["patch", patchOf("*** Update File: .env", "@@", "-KEY=x", "+KEY=y")]
+] as const)("asks to read a file that the agent has to know for a change: %s", ([name, args]) =>
+  Effect.gen(function* () {
+    const { call } = project({ ".env": "A=1\nB=2\nKEY=密\nC=3\n" })
+    const refuse = ({ permission }: Asked) =>
+      permission === "read" ? Effect.fail(new PermissionRejectedError()) : Effect.void
+    // Otherwise, the error would quote the line.
+    assert.include(yield* messageOf(call(name, args, refuse)), "The user rejected permission")
   })
 )
 

@@ -1,4 +1,5 @@
 import { Effect, Schema } from "effect"
+import { KnownFiles } from "#server/history/known-files.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
@@ -6,7 +7,7 @@ import { findPath, projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { describeNewerLines } from "#server/tool/file/newer-lines.ts"
-import { refuseHidden } from "#server/tool/file/rules.ts"
+import { askToSearch, refuseHidden } from "#server/tool/file/rules.ts"
 import { applyHunks, pathsOf, withPaths } from "#server/tool/patch/files.ts"
 import { parsePatch } from "#server/tool/patch/parser.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
@@ -40,6 +41,7 @@ export const ApplyPatchTool = define(
   "apply_patch",
   Effect.gen(function* () {
     const files = yield* FileMutation
+    const knownFiles = yield* KnownFiles
     return {
       description,
       parameters,
@@ -53,6 +55,11 @@ export const ApplyPatchTool = define(
         if (hunks.length === 0)
           return yield* new ToolCallError({ reason: "invalid", message: "The patch names no file to change." })
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
+        // Before a file moves, the user is asked in any case.
+        const updated = hunks.filter((hunk) => hunk.type === "update" && hunk.move_path === undefined)
+        yield* Effect.forEach(updated, ({ path }) => askToSearch(context, path)).pipe(
+          Effect.provideService(KnownFiles, knownFiles)
+        )
         const paths = [...new Set(hunks.flatMap(pathsOf))]
         const { changes, diagnostics, errors } = yield* files.change(context, paths, (found, changed, unread) =>
           applyHunks(found, { changed, unread }, paths, hunks)

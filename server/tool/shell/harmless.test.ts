@@ -61,6 +61,7 @@ describe("runs without a question", () => {
     "awk -v n=1 -F ', ' 'a\n/x/' 论文.tex; fold -w 80 论文.tex; expand -t 4 论文.tex",
     "comm -12 <(sort src/a.tex) <(LC_ALL=C sort 论文.tex | uniq) | head",
     "awk -F '*' '{print $1}' 论文.tex; grep -rn --include=*.tex 引言 src; unzip -l src/*.docx",
+    `sed "s|$HOME/||" 论文.tex; ls "$PWD/src"; echo "$PWD/"; awk '/$PWD/' 论文.tex`,
     "paste -d, src/a.tex 论文.tex | nl; iconv -f gbk -t utf-8 论文.tex; printf '%s\\n' a",
     'fc-list :lang=zh family; echo $((3 + 4)); echo "$((4 * 3)) $(date)"'
   ])("%j", async (line) => {
@@ -195,6 +196,10 @@ describe("asks about what might change something", () => {
     "awk -v a=* '{print $1}' 论文.tex",
     "paste -d * 论文.tex",
     "unzip -p 'links/*' a.txt",
+    // A folder can have the name "a|e;#".
+    'sed "s|a|$PWD/|" 论文.tex',
+    'awk "$PWD/" 论文.tex',
+    'awk -v "a=$PWD/" 1 论文.tex',
     'echo "$(cat .env)"',
     'echo "$(cd keys && cat a.pem)"',
     // The middle is no text: the shell runs "cat", and takes its output for the names of files.

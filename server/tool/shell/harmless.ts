@@ -249,13 +249,14 @@ function findOperands(
   for (let index = 0; index < words.length; index++) {
     const value = values[index]!
     const use = operands[Math.min(found.length, operands.length - 1)]
+    const isPathOrText = typeof use === "string" && use !== "AWK" && !value.startsWith("-")
+    if (!isPathOrText && namesFolder(words[index]!)) return undefined
     const isFixedForm = use === "AWK" ? isHarmlessAwk(value) : typeof use === "object" && use.test(value)
     if (isFixedForm) found.push({ use: "TEXT", word: words[index]! })
     else if (value.startsWith("-") || (hasSlashOptions && value.startsWith("/"))) {
       const next = values[index + 1] ?? ""
-      // Behind the first operand, many programs take an option and its value for files. If several files match a wildcard,
-      // only the first one is the value, and `awk` runs the name of the second.
-      const canHaveValue = (found.length === 0 || /^\d+$/.test(next)) && !hasWildcard(words[index + 1]?.text ?? "")
+      // Behind the first operand, many programs take an option and its value for files.
+      const canHaveValue = (found.length === 0 || /^\d+$/.test(next)) && isOneValue(words[index + 1])
       if (canHaveValue && optionsWithValue.some(([option, form]) => option.test(value) && form.test(next))) index++
       else if (!options.some((form) => form.test(value))) return undefined
     } else if (typeof use !== "string" || use === "AWK" || use === "END") return undefined
@@ -268,6 +269,12 @@ function findOperands(
 }
 
 const here = { text: ".", value: ".", code: "." }
+
+/** If several files match a wildcard, only the first one is the value of an option, and `awk` runs the name of the next. */
+const isOneValue = (word: ShellWord | undefined) => word !== undefined && !hasWildcard(word.text) && !namesFolder(word)
+
+/** Whether it has the name of the current folder in it, which is any text: in a script for `sed`, it could be a command. */
+const namesFolder = ({ value, code }: ShellWord) => value !== code && code.includes("$PWD")
 
 /** Whether the shell may replace a word by the names of files. */
 export const hasWildcard = (text: string) => /(?<!\$)[*?]/.test(text) && !/^('[^']*'|"[^"]*")$/s.test(text)

@@ -5,7 +5,10 @@ it.each([
   ["R", ".lintr 论文/.Rprofile Rprofile.site renv/activate.R"],
   ["Python", ".pylintrc pylintrc.toml conftest.py pyproject.toml setup.cfg matplotlibrc site-packages/a.py"],
   ["Jupyter", "jupyter_server_config.py jupyter_notebook_config.json ipython_config.py .ipython/a.txt kernel.json"],
-  ["other languages", "startup.m PKG_ADD startup.jl LocalPreferences.toml mise.local.toml mise/config.toml profile.do autoexec.sas rootlogon.C"],
+  [
+    "other languages",
+    "startup.m PKG_ADD startup.jl LocalPreferences.toml mise.local.toml mise/config.toml profile.do autoexec.sas rootlogon.C"
+  ],
   ["TeX", ".latexmkrc latexmkrc texmf.cnf biber.conf"],
   ["a command with a wildcard", "--compress-program=sh 论文/-delete"],
   ["Perl", "x;id| 论文/|id"],

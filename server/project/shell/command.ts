@@ -16,7 +16,7 @@ export function shellCommand(shell: string, line: string, context: ShellContext,
   const { cwd, asUser = false } = context
   // With other values, `cd` could enter another folder than the one in which the user has allowed the command. If the
   // working directory is a link, ".." is the folder that holds the link.
-  const env = asUser ? context.env : { ...context.env, CDPATH: "", PWD: cwd }
+  const env = asUser ? context.env : { ...context.env, CDPATH: "", PWD: cwd, OLDPWD: cwd }
   const options = { cwd, env, stdin: "ignore" } as const
   const argumentsFor = asUser ? Shell.args : Shell.plainArgs
   if (platform !== "win32") return ChildProcess.make(shell, argumentsFor(shell, line, cwd), options)

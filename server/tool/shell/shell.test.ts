@@ -22,6 +22,22 @@ function run(args: object, context: Partial<ToolContext> = {}, directory = folde
 
 const textOf = (path: unknown) => readFileSync(String(path), "utf8")
 
+/** Sets a variable of this process during the work. */
+const withVariable = <A, E, R>(name: string, value: string, work: Effect.Effect<A, E, R>) =>
+  Effect.acquireUseRelease(
+    Effect.sync(() => {
+      const before = process.env[name]
+      process.env[name] = value
+      return before
+    }),
+    () => work,
+    (before) =>
+      Effect.sync(() => {
+        if (before === undefined) delete process.env[name]
+        else process.env[name] = before
+      })
+  )
+
 /** Polls until the test returns true. */
 const until = (test: () => boolean) =>
   Effect.gen(function* () {
@@ -62,6 +78,14 @@ it.live.each<[string, string, number]>([
   })
 )
 
+it.live("a command enters no folder that only the server's own shell knew", () =>
+  Effect.gen(function* () {
+    const folder = folderWith({ "论文.tex": "" })
+    const { output } = yield* withVariable("OLDPWD", folder, run({ command: "cd - >/dev/null; ls" }))
+    assert.strictEqual(output, "(no output)")
+  })
+)
+
 const hasSafeModules = spawnSync("python3", ["-c", "import sys; sys.exit(sys.version_info < (3, 11))"]).status === 0
 
 it.live.runIf(hasSafeModules)("the user's filters of git load no modules of the project", () =>
@@ -69,16 +93,8 @@ it.live.runIf(hasSafeModules)("the user's filters of git load no modules of the 
     const directory = newFolder(`git init -q; echo '[1]' > 数据.ipynb; git add -A; echo '[12]' > 数据.ipynb
 echo '*.ipynb filter=tidy' > .gitattributes; echo 'print("其他代码")' > json.py
 printf '[filter "tidy"]\n clean = python3 -m json.tool' > .git/of-the-user`)
-    const { GIT_CONFIG_GLOBAL: settings } = process.env
-    process.env["GIT_CONFIG_GLOBAL"] = join(directory, ".git/of-the-user")
-    const { output } = yield* run({ command: "git diff" }, {}, directory).pipe(
-      Effect.ensuring(
-        Effect.sync(() => {
-          if (settings === undefined) delete process.env["GIT_CONFIG_GLOBAL"]
-          else process.env["GIT_CONFIG_GLOBAL"] = settings
-        })
-      )
-    )
+    const settings = join(directory, ".git/of-the-user")
+    const { output } = yield* withVariable("GIT_CONFIG_GLOBAL", settings, run({ command: "git diff" }, {}, directory))
     assert.include(output, "\n+    12\n")
   })
 )

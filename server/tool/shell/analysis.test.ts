@@ -145,6 +145,8 @@ describe('after "always" for a command, another one is asked about', () => {
     ["cd src && make", "test -d a && cd src; make"],
     ["make", "true | cd src; make"],
     ["make", "for i in 1 2; do make; cd src; done"],
+    ["make", "cd -P src/.. && make"],
+    ["make", "pushd && make"],
     // TeX writes what the document says, and git what it has stored.
     ["python3 fit.py", "latexmk a; python3 fit.py"],
     ["python3 fit.py", "bash -c 'git stash pop; python3 fit.py'"],

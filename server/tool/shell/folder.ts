@@ -99,7 +99,19 @@ export function isDirectoryChange({ prefix, words, files, ignoresCase, isGuess }
 
 /** Whether only the running shell knows which folder the command enters. A wildcard can match a link that leads out. */
 export const entersUnknownFolder = (command: ShellCommand) =>
-  isDirectoryChange(command) && command.words.some(({ value }) => value.includes(unknownText) || /[*?]/.test(value))
+  isDirectoryChange(command) &&
+  (!hasKnownForm(command) || command.words.some(({ value }) => value.includes(unknownText) || /[*?]/.test(value)))
+
+/**
+ * With "-P", "link/.." is the parent of the link's target, and a number stands for an earlier folder. In zsh, `pushd` alone
+ * can enter the home directory.
+ */
+function hasKnownForm({ words, ignoresCase = false }: ShellCommand) {
+  const [name, ...args] = words.map(({ value }) => value)
+  const [target, ...others] = args[0] === "--" ? args.slice(1) : args
+  if (ignoresCase) return true
+  return target === undefined ? name !== "pushd" : others.length === 0 && /^(-$|(?![-+]))/.test(target)
+}
 
 /**
  * Whether each `cd` of the line surely runs, and only once. In zsh, the last one of a pipe also counts for later

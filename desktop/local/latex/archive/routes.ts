@@ -80,7 +80,8 @@ async function* inUtf8(
   texts: readonly SourceText[]
 ) {
   const steps = new Map(texts.map((source) => [source.path, stepsOf(source)]))
-  const declared = declaredEncodings(mainFile, (path) => steps.get(path), false)
+  // The other files, such as bibliographies, have no declarations.
+  const declared = declaredEncodings(mainFile, (path) => steps.get(path) ?? [], false)
   const usual = usualOldEncoding(sources)
   for await (const file of files)
     yield readNewFile(file, () => ({ declared: declared.get(file.path) ?? declared.get(mainFile), usual }))

@@ -6,8 +6,8 @@ import { references, type SourceText, uncomment } from "#desktop/cloud/import/la
 
 /** What matters in a source, in the order of its text. */
 export type Step =
-  /** XeTeX ignores the declarations of packages, and pdfTeX doesn't know those of XeTeX. */
-  | { encoding: string; isForXeTeX: boolean }
+  /** XeTeX ignores the declarations of packages, and pdfTeX doesn't know those of XeTeX. Biber reads bibliographies. */
+  | { encoding: string; reader: "pdfTeX" | "XeTeX" | "Biber" }
   /** The paths that a command for an input can mean. */
   | { inputs: readonly string[] }
 
@@ -21,14 +21,18 @@ const ENCODINGS: Record<string, string> = {
   latin3: "iso-8859-3",
   latin4: "iso-8859-4",
   latin5: "iso-8859-9",
+  latin7: "iso-8859-13",
   latin9: "iso-8859-15",
   latin10: "iso-8859-16",
+  iso88595: "iso-8859-5",
+  "iso-8859-7": "iso-8859-7",
   ansinew: "windows-1252",
   cp1250: "windows-1250",
   cp1251: "windows-1251",
   cp1252: "windows-1252",
   cp1257: "windows-1257",
   applemac: "macintosh",
+  maccyr: "x-mac-cyrillic",
   "koi8-r": "koi8-r",
   "koi8-u": "koi8-u",
   cp866: "ibm866",
@@ -71,6 +75,9 @@ const DECLARATION = new RegExp(
   "g"
 )
 
+/** An option of biblatex. */
+const BIBLIOGRAPHY = /^bibencoding\s*=\s*\{?([\w-]+)/
+
 export function stepsOf({ path, text }: SourceText): Step[] {
   const code = uncomment(text)
   const steps: Step[] = []
@@ -78,10 +85,13 @@ export function stepsOf({ path, text }: SourceText): Step[] {
   for (const { 0: command, groups, index } of code.matchAll(DECLARATION)) {
     const isForXeTeX = command.startsWith("\\XeTeX")
     const known = isForXeTeX ? XETEX_ENCODINGS : ENCODINGS
-    const names = groups?.["names"]?.toLowerCase().split(/[\s,]+/) ?? []
+    const names = (groups?.["names"] ?? "").split(",").map((name) => name.trim().toLowerCase())
     const encoding = names.map((name) => known[name]).findLast(Boolean)
-    if (!encoding) continue
-    steps.push(...inputsIn(path, code.slice(end, index)), { encoding, isForXeTeX })
+    const bibliography = names.map((name) => ENCODINGS[BIBLIOGRAPHY.exec(name)?.[1] ?? ""]).findLast(Boolean)
+    if (!encoding && !bibliography) continue
+    steps.push(...inputsIn(path, code.slice(end, index)))
+    if (encoding) steps.push({ encoding, reader: isForXeTeX ? "XeTeX" : "pdfTeX" })
+    if (bibliography) steps.push({ encoding: bibliography, reader: "Biber" })
     end = index
   }
   return [...steps, ...inputsIn(path, code.slice(end))]
@@ -107,19 +117,22 @@ export function declaredEncodings(
   stepsAt: (path: string) => readonly Step[] | undefined,
   isXeTeX: boolean
 ): ReadonlyMap<string, string | undefined> {
+  const engine = isXeTeX ? "XeTeX" : "pdfTeX"
   const encodings = new Map<string, string | undefined>()
   let first: string | undefined
+  let bibliography: string | undefined
 
   /** Returns the encoding after the file. */
   function read(path: string, before: string | undefined) {
     const steps = stepsAt(path)
     if (!steps || encodings.has(path)) return before
-    encodings.set(path, before)
+    encodings.set(path, /\.bib$/i.test(path) ? (bibliography ?? before) : before)
     let current = before
     let own: string | undefined
     for (const step of steps) {
       if ("inputs" in step) for (const input of step.inputs) current = read(input, current)
-      else if (step.isForXeTeX === isXeTeX) {
+      else if (step.reader === "Biber") bibliography = step.encoding
+      else if (step.reader === engine) {
         current = step.encoding
         own ??= current
         first ??= current

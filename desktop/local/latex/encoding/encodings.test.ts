@@ -61,11 +61,12 @@ test("a thesis in Latin-1 is edited in each of its files, and stays in Latin-1",
 test("a character that the encoding lacks survives a download and an import", async () => {
   const local = await openLocal()
   const project = await open(local, THESIS)
-  const text = "é中文 α — ^^e9 ć\n"
-  await project.edit("ascii.tex", () => text)
-  const downloaded = await project.download()
-  expect(downloaded["ascii.tex"]!.includes("?")).toBe(false)
-  expect((await (await open(local, downloaded)).read("ascii.tex")).content).toBe(text)
+  for (const text of ["é中文 α — ^^e9 ć\n", "A chapter $x^2$\n% 待改\n"]) {
+    await project.edit("ascii.tex", () => text)
+    const downloaded = await project.download()
+    expect(downloaded["ascii.tex"]!.includes("?")).toBe(false)
+    expect((await (await open(local, downloaded)).read("ascii.tex")).content).toBe(text)
+  }
 })
 
 test("the files follow their document to another encoding, except for those that were in one of their own", async () => {
@@ -81,14 +82,51 @@ test("the files follow their document to another encoding, except for those that
   expect(await project.download()).toMatchObject({ "été.tex": THESIS["été.tex"], "ascii.tex": own })
 })
 
-test("a chapter that the document couldn't read is converted by the first edit", async () => {
-  const project = await open(await openLocal(), {
-    "main.tex": Buffer.from(document("utf8", "Thèse\\include{a}")),
-    "a.tex": latin1("Un café")
-  })
-  expect((await project.download())["a.tex"]).toEqual(latin1("Un café"))
-  await project.edit("a.tex", (text) => `${text}.`)
-  expect(String((await project.download())["a.tex"])).toBe("Un café.")
+test.for(["utf-8", "iso-8859-1"])(
+  "a chapter that a document in %s can't read is converted by the first edit",
+  async (read) => {
+    const [declaration, other] = read === "utf-8" ? ["utf8", "iso-8859-1"] : ["latin1", "utf-8"]
+    const project = await open(await openLocal(), {
+      "main.tex": encodeText(document(declaration, "Thèse\\include{a}"), read),
+      "a.tex": encodeText("Un café", other)
+    })
+    expect((await project.download())["a.tex"]).toEqual(encodeText("Un café", other))
+    await project.edit("a.tex", (text) => `${text}.`)
+    expect((await project.download())["a.tex"]).toEqual(encodeText("Un café.", read))
+  }
+)
+
+test("uploaded chapters follow a document that declares Latin-1 later", async () => {
+  const local = await openLocal()
+  const project = await texProject(local, { "main.tex": document("", "\\include{a}", "") })
+  await project.upload("a.tex", "Un café")
+  await project.write("main.tex", document("latin1", "Thèse \\include{a}"))
+  const files = await downloadOf(local, project.id)
+  expect([files["main.tex"], files["a.tex"]]).toEqual([
+    latin1(document("latin1", "Thèse \\include{a}")),
+    latin1("Un café")
+  ])
+})
+
+test.for<LatexEngine>(["pdflatex", "xelatex"])("a bibliography stays in its own encoding, for %s", async (engine) => {
+  const preamble = "\\usepackage[backend=biber, bibencoding = latin1]{biblatex}\\addbibresource{refs.bib}"
+  const local = await openLocal()
+  const files = {
+    "main.tex": Buffer.from(`\\documentclass{article}${preamble}\\begin{document}Thèse \\input{a}\\end{document}`),
+    "a.tex": Buffer.from("ASCII"),
+    "refs.bib": THESIS["refs.bib"]
+  }
+  const project = await open(local, files, engine)
+  await project.edit("a.tex", () => "é")
+  await project.edit("refs.bib", (text) => `${text}% é`)
+  const edited = Buffer.concat([files["refs.bib"], latin1("% é")])
+  expect(await project.download()).toEqual({ ...files, "a.tex": Buffer.from("é"), "refs.bib": edited })
+  const forTeX = local.services.latex.encodings.listForTeX({ id: project.id, engine, mainFile: "main.tex" })
+  expect(forTeX.map(({ file, encoding }) => [file.path, encoding])).toEqual([
+    ["a.tex", "utf-8"],
+    ["main.tex", "utf-8"],
+    ["refs.bib", "iso-8859-1"]
+  ])
 })
 
 const CHINESE = gbk("摘要：本文研究图神经网络。\n")

@@ -65,7 +65,9 @@ export function createEncodings(files: Files, texts: Texts) {
 
     /** The encoding in which the file has come. If it was the declared one, it follows a new declaration. */
     function ownEncoding({ path, encoding, isAsDeclared }: ProjectFile) {
-      return encoding && isAsDeclared && declared.has(path) ? (declared.get(path) ?? "utf-8") : encoding
+      const isIgnored = isXeTeX && encoding === "utf-8"
+      const follows = encoding && isAsDeclared && declared.has(path) && !isIgnored
+      return follows ? (declared.get(path) ?? "utf-8") : encoding
     }
 
     const known = written.filter((file) => textual(file.path) && ownEncoding(file))
@@ -80,9 +82,9 @@ export function createEncodings(files: Files, texts: Texts) {
       /** LaTeX reads UTF-8 without a declaration. */
       usual: used.includes("utf-8") ? "utf-8" : used[0],
       // A class can declare several encodings, and choose one by its options. Then the other files show which.
-      isTrusted: read.length === 0 || read.some((file) => ownEncoding(file) === expected.get(file.path)),
+      isTrusted: read.length === 0 || read.some((file) => ownEncoding(file) === (expected.get(file.path) ?? "utf-8")),
       /** XeTeX expects UTF-8 unless a source names another encoding. */
-      isReadAsUtf8: isXeTeX && ![...steps.values()].flat().some((step) => "encoding" in step && step.isForXeTeX)
+      isReadAsUtf8: isXeTeX && ![...steps.values()].flat().some((step) => "encoding" in step && step.reader === "XeTeX")
     }
   }
 
@@ -90,11 +92,12 @@ export function createEncodings(files: Files, texts: Texts) {
   function list(document: Document): WrittenText[] {
     const { written, expected, ownEncoding, usual, isTrusted } = readDeclarations(document)
     return written.map((file) => {
-      const declaration = isTrusted ? (expected.get(file.path) ?? expected.get(document.mainFile)) : undefined
-      // LaTeX can read nothing else as UTF-8, so the first edit converts such a file.
-      const isConverted = file.version > 1 && isTrusted && expected.get(file.path) === "utf-8"
-      const encoding = (isConverted ? "utf-8" : ownEncoding(file)) ?? declaration ?? usual ?? "utf-8"
-      return { file, encoding }
+      const own = ownEncoding(file)
+      const reading = isTrusted ? expected.get(file.path) : undefined
+      // LaTeX can read nothing else as UTF-8, nor UTF-8 as anything else, so the first edit converts such a file.
+      const isConverted = file.version > 1 && reading !== undefined && [own, reading].includes("utf-8")
+      const declaration = isTrusted ? expected.get(document.mainFile) : undefined
+      return { file, encoding: (isConverted ? reading : own) ?? reading ?? declaration ?? usual ?? "utf-8" }
     })
   }
 
@@ -109,10 +112,12 @@ export function createEncodings(files: Files, texts: Texts) {
     expectationFor,
 
     /** Like `list`, for the copies that TeX reads. */
-    listForTeX: (document: Document) =>
-      readDeclarations(document).isReadAsUtf8
-        ? list(document).map((text) => ({ ...text, encoding: "utf-8" }))
-        : list(document)
+    listForTeX(document: Document) {
+      const { isReadAsUtf8, expected } = readDeclarations(document)
+      // Biber reads bibliographies in their declared encoding, whatever the engine.
+      const readingOf = ({ file }: WrittenText) => expected.get(file.path) ?? "utf-8"
+      return list(document).map((text) => (isReadAsUtf8 ? { ...text, encoding: readingOf(text) } : text))
+    }
   }
 }
 

@@ -19,19 +19,25 @@ const LATIN = /^(iso-8859-\d+|windows-125[0247]|macintosh)$/
 /** Text has no control characters except white space and the end mark of DOS. */
 // oxlint-disable-next-line no-control-regex -- These characters mark a binary file.
 const NO_TEXT = /[\0-\x08\x0B\x0E-\x19\x1B-\x1F\uFFFD]/
-/** TeX's notation for the bytes of characters in UTF-8. */
+/** TeX's notation for the bytes of characters in UTF-8. It begins with carets. */
 const NOTATION = /(?:\^\^[89a-f][\da-f])+/g
+const CARET = 0x5e
 
 /** Converts a text to UTF-8. Returns the same file if it is no text, or couldn't be written back byte for byte. */
 export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
   const { path, content } = file
-  if (!content || !canBeText(path, content) || !content.some((byte) => byte > 0x7f || byte === 0)) return file
+  if (!content || !canBeText(path, content)) return file
+  const isAscii = !content.some((byte) => byte > 0x7f || byte === 0)
+  if (isAscii && !content.includes(CARET)) return file
   const expected = expect()
-  const encoding = encodingOf(content, expected)
+  const declared = expected.declared ?? "utf-8"
+  const encoding = isAscii ? (expected.declared ?? expected.usual) : encodingOf(content, expected)
   if (!encoding) return file
   const text = decodeSource(content, encoding)
-  if (NO_TEXT.test(text) || !encodeSource(text, encoding).equals(content)) return file
-  return { path, content: Buffer.from(text), encoding, isAsDeclared: encoding === expected.declared }
+  const isUnchanged = isAscii && text.length === content.length
+  if (isUnchanged || NO_TEXT.test(text) || !encodeSource(text, encoding).equals(content)) return file
+  // LaTeX reads UTF-8 without a declaration.
+  return { path, content: Buffer.from(text), encoding, isAsDeclared: encoding === declared }
 }
 
 /** Returns undefined if the text makes no sense in any encoding, for example because it mixes several. */

@@ -4,10 +4,15 @@ import { posix } from "node:path"
 import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
 import { references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
 
+/** XeTeX ignores the declarations of packages, and pdfTeX doesn't know those of XeTeX. Biber reads bibliographies. */
+interface Declaration {
+  encoding: string
+  reader: "pdfTeX" | "XeTeX" | "Biber"
+}
+
 /** What matters in a source, in the order of its text. */
 export type Step =
-  /** XeTeX ignores the declarations of packages, and pdfTeX doesn't know those of XeTeX. Biber reads bibliographies. */
-  | { encoding: string; reader: "pdfTeX" | "XeTeX" | "Biber" }
+  | Declaration
   /** The paths that a command for an input can mean. */
   | { inputs: readonly string[] }
 
@@ -117,7 +122,9 @@ export function declaredEncodings(
   stepsAt: (path: string) => readonly Step[] | undefined,
   isXeTeX: boolean
 ): ReadonlyMap<string, string | undefined> {
-  const engine = isXeTeX ? "XeTeX" : "pdfTeX"
+  // XeTeX reads UTF-8 by default, and so agrees with a package that declares it.
+  const isObeyed = ({ encoding, reader }: Declaration) =>
+    reader === (isXeTeX ? "XeTeX" : "pdfTeX") || (isXeTeX && encoding === "utf-8")
   const encodings = new Map<string, string | undefined>()
   let first: string | undefined
   let bibliography: string | undefined
@@ -132,7 +139,7 @@ export function declaredEncodings(
     for (const step of steps) {
       if ("inputs" in step) for (const input of step.inputs) current = read(input, current)
       else if (step.reader === "Biber") bibliography = step.encoding
-      else if (step.reader === engine) {
+      else if (isObeyed(step)) {
         current = step.encoding
         own ??= current
         first ??= current

@@ -134,6 +134,12 @@ const CHINESE = gbk("摘要：本文研究图神经网络。\n")
 test.for<[name: string, files: Contents, typed: string, encoding: string, engine?: LatexEngine]>([
   ["declares nothing", { "main.tex": latin1(document("", "\\input{a}", "")) }, "é", "utf-8"],
   ["declares UTF-8", { "main.tex": latin1(document("utf8", "\\input{a}")) }, "é", "utf-8"],
+  [
+    "declares UTF-8, but has others in GBK",
+    { "main.tex": latin1(document("utf8", "\\input{b}")), "b.tex": CHINESE },
+    "论文",
+    "utf-8"
+  ],
   ["declares Latin-9", { "main.tex": latin1(document("latin9", "\\input{a}")) }, "€", "iso-8859-15"],
   [
     "switches to UTF-8 for one chapter",

@@ -74,6 +74,7 @@ export function createEncodings(files: Files, texts: Texts) {
     const read = known.filter(({ path }) => expected.has(path))
     const longestFirst = (read.length > 0 ? read : known).toSorted((one, other) => other.size - one.size)
     const used = longestFirst.flatMap((file) => ownEncoding(file) ?? [])
+    const readings = new Set([...expected].flatMap(([path, encoding]) => (encoding && textual(path) ? encoding : [])))
     return {
       written,
       declared,
@@ -82,7 +83,10 @@ export function createEncodings(files: Files, texts: Texts) {
       /** LaTeX reads UTF-8 without a declaration. */
       usual: used.includes("utf-8") ? "utf-8" : used[0],
       // A class can declare several encodings, and choose one by its options. Then the other files show which.
-      isTrusted: read.length === 0 || read.some((file) => ownEncoding(file) === (expected.get(file.path) ?? "utf-8")),
+      isTrusted:
+        readings.size === 1 ||
+        read.length === 0 ||
+        read.some((file) => ownEncoding(file) === (expected.get(file.path) ?? "utf-8")),
       /** XeTeX expects UTF-8 unless a source names another encoding. */
       isReadAsUtf8: isXeTeX && ![...steps.values()].flat().some((step) => "encoding" in step && step.reader === "XeTeX")
     }

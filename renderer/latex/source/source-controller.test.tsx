@@ -183,6 +183,25 @@ describe("a shared text", () => {
     expect([tab.state.content, tab.state.conflict]).toEqual(["引言。结论", undefined])
   })
 
+  test("merges a draft with what a colleague has added after the service has ended with a part of it", async () => {
+    const { service, tab: first } = await openTab()
+    const peer = await service.openPeer("main.tex")
+    first.type("fang")
+    await expect.poll(() => peer.toString()).toBe("引言。fang")
+    await service.cut()
+    const shared = first.controller.sharedText()!
+    shared.delete(3, 4)
+    first.type("方法")
+    first.unmount()
+    peer.insert(0, "同事")
+    await service.mend()
+    await expect.poll(() => service.stored()).toBe("同事引言。fang")
+    const tab = await openLatexTab(service)
+    await expect.poll(() => service.stored()).toBe("同事引言。方法")
+    expect([tab.state.content, tab.state.conflict]).toEqual(["同事引言。方法", undefined])
+    await expect.poll(tab.controller.dirty).toBe(false)
+  })
+
   test("replaces a draft from before a crash that lacks the last words", async () => {
     const { service, tab: first } = await openTab()
     const key = `quorvel.latex.draft.user-1/${service.id}/main.tex`

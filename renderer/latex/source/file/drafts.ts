@@ -5,6 +5,8 @@ import { isRecord } from "#common/json.ts"
 import { smallestChange } from "#common/latex/change.ts"
 import { type StoredText, versionIn } from "#renderer/latex/source/file/record.ts"
 import { createShownTexts } from "#renderer/latex/source/file/shown-texts.ts"
+import { isPageChanges, type PageChanges } from "#renderer/latex/source/shared/page-changes.ts"
+import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
@@ -14,7 +16,11 @@ interface Draft extends Pick<LatexState, "content" | "saved" | "version"> {
   storedHash?: string
   /** The checksums of the texts that this one was made from. */
   shown?: string[]
+  /** Only of a shared text. */
+  changes?: PageChanges
 }
+
+export type Drafts = ReturnType<typeof createDrafts>
 
 const PREFIX = "quorvel.latex.draft."
 /** A working server stores text faster than this, so normal typing writes no draft. */
@@ -23,13 +29,14 @@ const KEEP_AFTER_MS = 1500
 /** A file's draft exists only while its text is unsaved, so discarded text can't reappear. */
 export function createDrafts(
   { state, props: { accountID = "", projectID } }: TabContext,
-  storedHash: () => string | undefined
+  joinedSession: () => LatexCollaborationSession | undefined
 ) {
   const keyOf = (path: string) => PREFIX + [accountID, projectID, path].join("/")
   const isUnsaved = () => state.content !== state.saved
   const shown = createShownTexts()
   /** Only this draft is removed, because another tab may hold unsaved text of the same file. */
   let ownKey: string | undefined
+  let restored: Draft | undefined
   let timer: number | undefined
 
   function updateDraft() {
@@ -37,7 +44,12 @@ export function createDrafts(
     timer = undefined
     const { path, content, saved, version } = state
     const key = isUnsaved() ? keyOf(path) : undefined
-    if (key) writeLocal(key, { content, saved, version, storedHash: storedHash(), shown: shown.checksums() })
+    if (key) {
+      const session = joinedSession()
+      const storedHash = session?.lastStoredHash()
+      const changes = session?.pageChanges()
+      writeLocal(key, { content, saved, version, storedHash, shown: shown.checksums(), changes })
+    }
     if (ownKey && ownKey !== key) removeLocal(ownKey)
     ownKey = key
   }
@@ -65,6 +77,7 @@ export function createDrafts(
     /** Returns the draft of the file that is being opened, unless its text has been stored in the meantime. */
     restore(path: string, stored: StoredText & { hash: string }) {
       const draft = readLocal(keyOf(path))
+      restored = undefined
       shown.reset()
       if (!isDraft(draft) || draft.content === stored.content) return void removeLocal(keyOf(path))
       shown.reset(draft.shown)
@@ -74,7 +87,14 @@ export function createDrafts(
       const isContained = content !== saved && onlyAdds(saved, content) && onlyAdds(content, stored.content)
       if (!continuesStored && isContained) return void removeLocal(keyOf(path))
       ownKey = keyOf(path)
+      restored = draft
       return continuesStored ? { content, saved: stored.content, version: stored.version } : { content, saved, version }
+    },
+    /** Merges the restored draft with the shared text. Returns false if only the user can decide between them. */
+    mergeInto(session: LatexCollaborationSession) {
+      const { content, changes } = restored ?? {}
+      restored = undefined
+      return content === state.content && isPageChanges(changes) && session.resume(changes)
     },
     forget: (path: string) => removeLocal(keyOf(path))
   }

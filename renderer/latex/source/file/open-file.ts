@@ -19,8 +19,8 @@ const JOIN_AGAIN_MS = { first: 4000, max: 300_000 }
 export function createOpenFile(tab: TabContext, project: Project) {
   const { state, setState, props, t } = tab
   const { latex } = props.bridge
-  const sharing = createSharing(tab, (text) => drafts.hasShown(text))
-  const drafts = createDrafts(tab, () => sharing.session()?.lastStoredHash())
+  const sharing = createSharing(tab, () => drafts)
+  const drafts = createDrafts(tab, () => sharing.joinedSession())
   const opening = createFreshness()
   /** The id of an open text file. Empty for an asset, because its URL contains its path. */
   let fileID = ""

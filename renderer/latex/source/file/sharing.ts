@@ -2,6 +2,7 @@
 
 import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { mergeTexts } from "#common/latex/change.ts"
+import type { Drafts } from "#renderer/latex/source/file/drafts.ts"
 import type { Admission } from "#renderer/latex/source/shared/connection.ts"
 import {
   acquireSession,
@@ -14,15 +15,16 @@ import { translateMessage } from "#renderer/platform/language/translate-message.
 const SETTLE_MS = 1000
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 
-/** `hasShown` tells whether the open text was made from a stored one. */
-export function createSharing({ state, setState, t }: TabContext, hasShown: (text: string) => boolean) {
+export function createSharing({ state, setState, t }: TabContext, drafts: () => Drafts) {
   const [admission, setAdmission] = createSignal<Admission>()
   const connection = createMemo(on(admission, (given) => given && acquireSession(given)))
   /** The server didn't answer in time, so the file is edited without the shared text until it does. */
   const [isLate, setLate] = createSignal(false)
-  const session = createMemo(() => (isLate() ? undefined : connection()))
+  /** Whether a restored draft can't have been stored apart from the shared text, which would then get it twice. */
+  let canMergeDraft = false
   /** Whether the file has opened with text from an earlier page. */
   let hasDraft = false
+  const session = createMemo(() => (isLate() ? undefined : connection()))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
@@ -61,25 +63,31 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
       })
   })
 
-  /**
-   * Adds the text that was typed since the file has opened. An old draft must not overwrite newer text by others without
-   * the user's consent.
-   */
+  /** Adds what the user has typed since the file has opened, and what a restored draft has added to the shared text. */
   function mergeLocalText(currentSession: LatexCollaborationSession) {
+    const restoredText = canMergeDraft ? drafts().mergeInto(currentSession) : undefined
     const content = currentSession.content()
-    const isOwnText = content === state.saved || hasShown(content)
-    const merged = isOwnText ? state.content : hasDraft ? undefined : mergeTexts(state.saved, state.content, content)
+    const merged = restoredText === undefined ? mergeUnsaved(content) : mergeTexts(restoredText, state.content, content)
     batch(() => {
-      if (merged !== undefined) currentSession.replace(merged)
-      else if (state.content !== state.saved && state.content !== content)
+      if (merged !== undefined) {
+        currentSession.replace(merged)
+        setState({ content: merged })
+      } else if (state.content !== state.saved && state.content !== content)
         setState({ conflict: { content, version: state.version }, conflictOpen: true })
       setMergedSession(currentSession)
     })
   }
 
+  /** An old draft must not overwrite newer text by others without the user's consent. */
+  function mergeUnsaved(content: string) {
+    if (content === state.saved || drafts().hasShown(content)) return state.content
+    return hasDraft ? undefined : mergeTexts(state.saved, state.content, content)
+  }
+
   /** Otherwise the file would stay read-only. Without a session it is saved with version checks. */
   function editWithoutSession() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
+    canMergeDraft = false
     setLate(true)
   }
 
@@ -91,6 +99,7 @@ export function createSharing({ state, setState, t }: TabContext, hasShown: (tex
     join: (given: Admission, isDraft: boolean) =>
       batch(() => {
         hasDraft = isDraft
+        canMergeDraft = state.loading
         setLate(!state.loading)
         setAdmission(given)
       }),

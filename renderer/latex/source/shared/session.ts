@@ -1,12 +1,13 @@
 // The shared text of one file, and its synchronisation with the server.
 
 import { batch, createComputed, createRoot, createSignal, onCleanup, untrack } from "solid-js"
-import { Doc, type Text } from "yjs"
+import { Doc, encodeStateVector, type Text } from "yjs"
 import { smallestChange } from "#common/latex/change.ts"
 import { SHARED_TEXT } from "#common/latex/collaboration.ts"
 import { createRefCountMap } from "#renderer/kit/ref-count.ts"
 import { type Admission, connectDocument } from "#renderer/latex/source/shared/connection.ts"
 import { EDIT_ORIGIN } from "#renderer/latex/source/shared/origin.ts"
+import { changesSince, mergeChanges, type PageChanges } from "#renderer/latex/source/shared/page-changes.ts"
 import { createReceipts, readAcknowledgement } from "#renderer/latex/source/shared/receipts.ts"
 
 export type SessionStatus = "connecting" | "connected" | "synced" | "disconnected" | "error"
@@ -41,6 +42,8 @@ function createLatexCollaborationSession(admission: Admission) {
   const [problem, setProblem] = createSignal<Problem>()
   const [hasEnded, setHasEnded] = createSignal(false)
   const isInSync = () => status() === "synced" && !hasEnded()
+  /** The state vector of the first synchronisation. */
+  let loaded: Uint8Array | undefined
 
   text.observe((_event, transaction) =>
     batch(() => {
@@ -58,6 +61,7 @@ function createLatexCollaborationSession(admission: Admission) {
     onStatus: setStatus,
     onSynced: () =>
       batch(() => {
+        loaded ??= encodeStateVector(document)
         setStatus("synced")
         setHasSynced(true)
         if (problem()?.kind === "refused") setProblem(undefined)
@@ -112,6 +116,17 @@ function createLatexCollaborationSession(admission: Admission) {
     /** Works offline too: the next synchronisation merges the change. */
     replace(next: string) {
       if (hasSynced() && !hasEnded()) document.transact(() => editText(text, next), EDIT_ORIGIN)
+    },
+
+    pageChanges: () => loaded && changesSince(document, loaded),
+
+    /** Adds what an earlier page may not have stored. Returns false if that can't be merged with this text. */
+    resume(changes: PageChanges) {
+      const before = text.toJSON()
+      if (!mergeChanges(document, changes)) return false
+      const merged = text.toJSON()
+      if (merged !== before) receipts.edited(merged)
+      return true
     },
 
     waitForSync: (limitMs = SYNC_TIMEOUT_MS) => waitUntil(isInSync, limitMs),

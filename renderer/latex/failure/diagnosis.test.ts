@@ -116,7 +116,12 @@ test.for<[string, string?, string?]>([
   ["LaTeX Error: Environment figur undefined.", "undefinedEnvironment", "figur"],
   ["LaTeX Error: \\begin{itemize} ended by \\end{center}.", "environment", "\\begin{itemize}"],
   ["main.aux:4: I couldn't open database file refs.bib", "bibliography", "refs.bib"],
+  ["LaTeX Error: File `../图/样地' not found.", "image", "../图/样地"],
+  ["LaTeX Error: File `../章/结果.tex' not found.", "file", "../章/结果.tex"],
+  ["LaTeX Error: Unicode character ， (U+FF0C)", "unicode", "，"],
   ["Missing $ inserted.", "math"],
+  ["Paragraph ended before \\align was complete.", "math"],
+  ["Paragraph ended before \\textbf was complete.", "brace"],
   ["Package foo Error: No such thing."]
 ])("explains the single error %s", ([message, key, name]) => {
   expect(explainLatexError(message)).toEqual(key && { key, name })

@@ -22,15 +22,20 @@ const RULES = [
   ],
   ["package", /File [`'][^'\n]+\.(?:sty|cls|def|clo)' not found|definition file \S+\.ldf was not found/gi],
   ["font", /The font "[^"\n]+" cannot be found/gi],
+  // Only the name of a picture can lack its extension.
   [
     "image",
-    /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file(?: '[^'\n]+')?|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
+    /File [`'](?:[^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)|(?:[^'\n]+\/)?[^'\n./]+)' not found|Unable to load picture or PDF file(?: '[^'\n]+')?|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
   ],
   [
     "file",
-    /File [`'](?!_minted|[^'\n]+\.(?:sty|cls|def|clo|png|jpe?g|pdf|eps|gif|bmp)')[^'\n]+' not found|I can't find file [`'][^'\n]+'/gi
+    /File [`'](?!_minted|[^'\n]+\.(?:sty|cls|def|clo|png|jpe?g|pdf|eps|gif|bmp)')[^'\n]*\.[^'\n/]+' not found|I can't find file [`'][^'\n]+'/gi
   ],
-  ["math", /Missing \$ inserted/gi],
+  // An empty line inside a formula ends the paragraph.
+  [
+    "math",
+    /Missing \$ inserted|forgotten \$|Paragraph ended before \\(?:align|equation|flalign|gather|multline|split|xalign)\w*\*? was complete/gi
+  ],
   [
     "environment",
     /\\begin\{[^}\n]+\}(?: on input line \d+)? ended by \\end\{[^}\n]+\}|Missing \\end|\\end occurred inside|Runaway argument/gi
@@ -38,9 +43,15 @@ const RULES = [
   ["undefinedEnvironment", /Environment [\w*]+ undefined/gi],
   ["duplicate", /Command \\[a-z@]+ already defined/gi],
   ["preamble", /Can be used only in preamble/gi],
-  ["unicode", /Package inputenc Error|Unicode character.*\s*not set up for use with LaTeX|Invalid UTF-8/gi],
+  [
+    "unicode",
+    /Package inputenc Error|Unicode character \S+ \(U\+\w+\)(?:\s*not set up for use with LaTeX)?|LaTeX Error: Invalid UTF-8/gi
+  ],
   ["alignment", /Misplaced alignment tab character|Extra alignment tab has been changed to/gi],
-  ["brace", /File ended while scanning use of|Paragraph ended before.*was complete|Missing \} inserted/gi],
+  [
+    "brace",
+    /File ended while scanning use of|Paragraph ended before \\(?!align|equation|flalign|gather|multline|split|xalign).*was complete|Missing \} inserted/gi
+  ],
   ["item", /Something's wrong--perhaps a missing \\item/gi],
   ["bibliography", /I couldn't open.*\.bib|Cannot find '[^'\n]+\.bib'/gi],
   [

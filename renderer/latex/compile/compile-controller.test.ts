@@ -304,6 +304,18 @@ describe("typing", () => {
     expect(tab.job().id).toBe("j3")
   })
 
+  test("doesn't end a compile that the agent has just started", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    await tab.compile()
+    await service.end("success")
+    await pass(60_000)
+    tab.set({ jobID: service.add("compiling") })
+    tab.scheduleCompile()
+    await pass(5000)
+    expect([tab.job().id, service.latex.cancelCompile.mock.calls]).toEqual(["j2", []])
+  })
+
   test("starts no compile before a change to the project that waited for the last one has ended", async () => {
     const service = createService()
     const changed = Promise.withResolvers<void>()

@@ -151,8 +151,9 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   let began = 0
   let usualMs: number | undefined
   createEffect(
-    on([() => job().id, () => job().status], ([id, status]) => {
-      if (id === STARTING) began = Date.now()
+    on([() => job().id, () => job().status], ([id, status], [lastID] = ["", ""]) => {
+      // The agent's compiles begin without the user.
+      if (id && id !== lastID && lastID !== STARTING) began = Date.now()
       else if (!id && status === "success" && job().revision > 0) usualMs = Date.now() - began
     })
   )

@@ -202,6 +202,19 @@ describe("a shared text", () => {
     await expect.poll(tab.controller.dirty).toBe(false)
   })
 
+  test("has a draft only once that was stored before the text could be joined", async () => {
+    const { service, latex, tab: first } = await openTab()
+    await service.cut()
+    first.type("草稿")
+    first.unmount()
+    latex.collaboration.mockResolvedValue(REFUSED)
+    const tab = await openLatexTab(service)
+    await expect.poll(() => service.stored()).toBe("引言。草稿")
+    latex.collaboration.mockImplementation(service.operations.collaboration)
+    await service.mend()
+    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。草稿")
+  })
+
   test("replaces a draft from before a crash that lacks the last words", async () => {
     const { service, tab: first } = await openTab()
     const key = `quorvel.latex.draft.user-1/${service.id}/main.tex`

@@ -151,7 +151,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   let began = 0
   let usualMs: number | undefined
   createEffect(
-    on([() => job().id, () => job().status], ([id, status], [lastID] = ["", ""]) => {
+    on([() => job().id, () => job().status], ([id, status], before) => {
+      const lastID = before?.[0] ?? ""
       // The agent's compiles begin without the user.
       if (id && id !== lastID && lastID !== STARTING) began = Date.now()
       else if (!id && status === "success" && job().revision > 0) usualMs = Date.now() - began

@@ -202,6 +202,23 @@ describe("a shared text", () => {
     await expect.poll(tab.controller.dirty).toBe(false)
   })
 
+  test("keeps a draft of a text that is too long for the browser's storage", async () => {
+    const { service, tab: first } = await openTab()
+    const long = "a".repeat(3_000_000)
+    first.type(long)
+    await expect.poll(first.controller.dirty).toBe(false)
+    await service.cut()
+    first.type("末")
+    first.unmount()
+    const draft = () => localStorage.getItem(`quorvel.latex.draft.user-1/${service.id}/main.tex`)
+    expect(draft()).not.toBeNull()
+    await service.mend()
+    const tab = await openLatexTab(service)
+    await expect.poll(async () => (await service.stored()).slice(-2)).toBe("a末")
+    await expect.poll(tab.controller.dirty).toBe(false)
+    expect(draft()).toBeNull()
+  })
+
   test("has a draft only once that was stored before the text could be joined", async () => {
     const { service, latex, tab: first } = await openTab()
     await service.cut()

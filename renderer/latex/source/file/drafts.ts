@@ -25,6 +25,8 @@ export type Drafts = ReturnType<typeof createDrafts>
 const PREFIX = "quorvel.latex.draft."
 /** A working server stores text faster than this, so normal typing writes no draft. */
 const KEEP_AFTER_MS = 1500
+/** Browsers store some five million characters. Of a longer text, a draft has only the changes. */
+const MAX_WHOLE_TEXT = 500_000
 
 /** A file's draft exists only while its text is unsaved, so discarded text can't reappear. */
 export function createDrafts(
@@ -36,7 +38,7 @@ export function createDrafts(
   const shown = createShownTexts()
   /** Only this draft is removed, because another tab may hold unsaved text of the same file. */
   let ownKey: string | undefined
-  let restored: Draft | undefined
+  let restored: { path: string; content: string; changes: unknown } | undefined
   let timer: number | undefined
 
   function updateDraft() {
@@ -48,7 +50,8 @@ export function createDrafts(
       const session = joinedSession()
       const storedHash = session?.lastStoredHash()
       const changes = session?.pageChanges()
-      writeLocal(key, { content, saved, version, storedHash, shown: shown.checksums(), changes })
+      const draft = { content, saved, version, storedHash, shown: shown.checksums(), changes }
+      writeLocal(key, changes && content.length > MAX_WHOLE_TEXT ? { changes } : draft)
     }
     if (ownKey && ownKey !== key) removeLocal(ownKey)
     ownKey = key
@@ -79,6 +82,10 @@ export function createDrafts(
       const draft = readLocal(keyOf(path))
       restored = undefined
       shown.reset()
+      if (isRecord(draft) && !("content" in draft)) {
+        restored = { path, content: stored.content, changes: draft["changes"] }
+        return undefined
+      }
       if (!isDraft(draft) || draft.content === stored.content) return void removeLocal(keyOf(path))
       shown.reset(draft.shown)
       const { content, saved, version } = draft
@@ -87,14 +94,16 @@ export function createDrafts(
       const isContained = content !== saved && onlyAdds(saved, content) && onlyAdds(content, stored.content)
       if (!continuesStored && isContained) return void removeLocal(keyOf(path))
       ownKey = keyOf(path)
-      restored = draft
+      restored = { path, content, changes: draft.changes }
       return continuesStored ? { content, saved: stored.content, version: stored.version } : { content, saved, version }
     },
     /** Merges the restored draft with the shared text. Returns false if only the user can decide between them. */
     mergeInto(session: LatexCollaborationSession) {
-      const { content, changes } = restored ?? {}
+      const { path = "", content, changes } = restored ?? {}
       restored = undefined
-      return content === state.content && isPageChanges(changes) && session.resume(changes)
+      if (content !== state.content || !isPageChanges(changes) || !session.resume(changes)) return false
+      ownKey = keyOf(path)
+      return true
     },
     forget: (path: string) => removeLocal(keyOf(path))
   }

@@ -10,5 +10,9 @@ export function hasCharacter(encoding: string, character: string) {
   return code !== undefined && !(encoding.startsWith("iso-") && code < 0xa0)
 }
 
+/** Whether the PDF visibly lacks a character. A byte order mark belongs only to UTF-8, and nobody sees it. */
+export const isLackingCharacter = (encoding: string, character: string) =>
+  character !== "\uFEFF" && !hasCharacter(encoding, character)
+
 /** The part of a line that TeX reads. */
 export const withoutComment = (line: string) => /^(?:[^%\\]|\\.?)*/su.exec(line)?.[0] ?? ""

@@ -99,7 +99,7 @@ test.for(["utf-8", "iso-8859-1"])(
 test("uploaded chapters follow a document that declares Latin-1 later", async () => {
   const local = await openLocal()
   const project = await texProject(local, { "main.tex": document("", "\\include{a}", "") })
-  await project.upload("a.tex", "Un café")
+  await project.upload("a.tex", "\uFEFFUn café")
   await project.write("main.tex", document("latin1", "Thèse \\include{a}"))
   const files = await downloadOf(local, project.id)
   expect([files["main.tex"], files["a.tex"]]).toEqual([

@@ -2,7 +2,7 @@
 // UTF-8.
 
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
-import { hasCharacter, withoutComment } from "#common/latex/source-encoding.ts"
+import { hasCharacter, isLackingCharacter, withoutComment } from "#common/latex/source-encoding.ts"
 import { textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import { declaredEncodings, type Step, stepsOf } from "#desktop/local/latex/encoding/declarations.ts"
 import { type Expectation, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
@@ -128,7 +128,7 @@ export function createEncodings(files: Files, texts: Texts) {
 /** The first character of each line that LaTeX can't read in this encoding. */
 export function lackingCharacters(text: string, encoding: string) {
   return text.split("\n").flatMap((line, index) => {
-    const character = Array.from(withoutComment(line)).find((each) => !hasCharacter(encoding, each))
+    const character = Array.from(withoutComment(line)).find((each) => isLackingCharacter(encoding, each))
     return character === undefined ? [] : [{ line: index + 1, character }]
   })
 }

@@ -54,13 +54,15 @@ function encodingOf(bytes: Uint8Array, { declared, usual }: Expectation): string
 
 /**
  * A character that the encoding lacks is written in TeX's notation for its bytes. So it isn't lost, and neither are the
- * characters beside it.
+ * characters beside it. A byte order mark would be printed.
  */
 export function encodeSource(text: string, encoding: string) {
   if (COMPLETE.test(encoding)) return encodeText(text, encoding)
   const codes = characterCodes(encoding)
   const notationOf = (character: string) => Buffer.from(character).toString("hex").replace(/../g, "^^$&")
-  const known = text.replace(/[^\0-\x7F]/gu, (character) => (codes.has(character) ? character : notationOf(character)))
+  const known = text
+    .replace(/^\uFEFF/, "")
+    .replace(/[^\0-\x7F]/gu, (character) => (codes.has(character) ? character : notationOf(character)))
   return encodeText(known, encoding)
 }
 

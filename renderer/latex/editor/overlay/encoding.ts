@@ -2,7 +2,7 @@
 
 import type { Extension } from "@codemirror/state"
 import { Decoration, type EditorView, MatchDecorator, ViewPlugin, type ViewUpdate } from "@codemirror/view"
-import { hasCharacter } from "#common/latex/source-encoding.ts"
+import { isLackingCharacter } from "#common/latex/source-encoding.ts"
 
 /** The part of a line before a comment. */
 const CODE = /^(?:[^%\\]|\\.?)+/gu
@@ -14,7 +14,7 @@ export function markLackingCharacters(encoding: string, titleOf: (character: str
       let position = from
       for (const character of code) {
         const end = position + character.length
-        if (!hasCharacter(encoding, character)) add(position, end, markWith(titleOf(character)))
+        if (isLackingCharacter(encoding, character)) add(position, end, markWith(titleOf(character)))
         position = end
       }
     }

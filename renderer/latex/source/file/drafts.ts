@@ -97,13 +97,17 @@ export function createDrafts(
       restored = { path, content, changes: draft.changes }
       return continuesStored ? { content, saved: stored.content, version: stored.version } : { content, saved, version }
     },
-    /** Merges the restored draft with the shared text. Returns false if only the user can decide between them. */
+    /**
+     * Merges the restored draft with the shared text. Returns the draft's text as the page has shown it, or undefined if
+     * only the user can decide between them.
+     */
     mergeInto(session: LatexCollaborationSession) {
-      const { path = "", content, changes } = restored ?? {}
+      if (restored === undefined) return undefined
+      const { path, content, changes } = restored
       restored = undefined
-      if (content !== state.content || !isPageChanges(changes) || !session.resume(changes)) return false
+      if (!isPageChanges(changes) || !session.resume(changes)) return undefined
       ownKey = keyOf(path)
-      return true
+      return content
     },
     forget: (path: string) => removeLocal(keyOf(path))
   }

@@ -14,6 +14,9 @@ const MAX_CELL_LINES = 12
 /** A drawing can have thousands of labels. */
 const MAX_ROW_LINES = 200
 
+/** Without "+" and "−", which can be the whole cell. */
+const ENDS_WITH_SIGN = /[=≠≈≡≤≥∝∑∏∫]\s*$/
+
 interface Row {
   /** The lines of each cell, from top to bottom. */
   cells: Cell[][]
@@ -79,12 +82,13 @@ function isBelow(cell: Cell, lines: readonly Cell[], height: number) {
   return isNext && lines.length < MAX_CELL_LINES && overlaps(cell, last)
 }
 
-/** Whether the cells have a common middle, but don't begin at the same height. */
+/** Whether the cells have a common middle, but don't begin at the same height. So do the parts of a formula with a fraction. */
 function isCentered({ cells, height }: Row) {
   const isLevel = (one: number, other: number) => Math.abs(one - other) < MAX_SHIFT * height
   const [first] = cells
   return (
     first !== undefined &&
+    !cells.flat().some(({ text }) => ENDS_WITH_SIGN.test(text)) &&
     cells.every((lines) => isLevel(middleOf(lines), middleOf(first))) &&
     cells.some((lines) => !isLevel(lines[0]!.bottom, first[0]!.bottom))
   )

@@ -52,3 +52,30 @@ test("a word that is broken at the end of a page is whole on that page, also abo
     joinPages(["A document about the docu-\n12", "Lan Zhou\nment, which ends in semi-\n13", "conductor physics."])
   ).toEqual(["A document about the document,\n12", "Lan Zhou\nwhich ends in semiconductor\n13", "physics."])
 })
+
+/** A line of cells, each with its place, and with its height above the line if it has another baseline. */
+const rowOf = (row: number, ...cells: [text: string, left: number, right: number, rise?: number][]): Line => ({
+  cells: cells.map(([text, left, right, rise = 0]) => ({ text, left, right, bottom: 700 - 12 * row + rise })),
+  left: cells[0]![1],
+  bottom: 700 - 12 * row,
+  height: 10
+})
+
+test("a label with a part on another baseline takes no column from the rows above it", () => {
+  const table = [
+    rowOf(0, ["(1)", 150, 165], ["(2)", 200, 215], ["(3)", 250, 265]),
+    rowOf(1, ["Population", 50, 100], ["1.2", 200, 215], ["0.9", 250, 265]),
+    rowOf(2, ["∑", 50, 60], ["f(0)", 65, 85, 6], ["47", 150, 160], ["608", 250, 265])
+  ]
+  expect(joinLines(table)).toBe("\t(1)\t(2)\t(3)\nPopulation\t\t1.2\t0.9\n∑ f(0)\t47\t\t608")
+})
+
+test("what is behind a fraction is no cell of the table above", () => {
+  const lines = [
+    rowOf(0, ["a", 50, 100], ["b", 110, 180], ["c", 200, 290]),
+    rowOf(3, ["t = 3p", 50, 100]),
+    rowOf(3.55, ["m x (e", 90, 150]),
+    rowOf(3, ["− d)", 155, 180], ["(5)", 270, 290])
+  ]
+  expect(joinLines(lines)).toBe("a b c\nt = 3p\nm x (e − d) (5)")
+})

@@ -32,6 +32,8 @@ const MAX_DIFFERENCE = 0.15
 const MAX_ROWS = 50
 /** How far the letters of one row are from a common baseline, in letter heights. Fonts differ in this. */
 const MAX_SHIFT = 0.35
+/** The distance between two lines of a cell. The lower half of a fraction is closer to its line. */
+const MIN_STEP = 0.8
 /** The most lines of a cell behind which the rest of its row is looked for. */
 const MAX_CELL_LINES = 12
 
@@ -54,8 +56,7 @@ function rowOf(line: Line, recent: readonly Line[]) {
   if (!line.cells.every((cell) => columns.some((column) => overlaps(column, cell)))) return undefined
   const index = recent.findLastIndex((other) => isBeside(line, other))
   const row = recent[index]
-  // The halves of a fraction are closer than lines.
-  const isCell = recent.slice(index + 1).every((other) => row && row.bottom - other.bottom > line.height / 2)
+  const isCell = recent.slice(index + 1).every((other) => row && row.bottom - other.bottom > line.height * MIN_STEP)
   return isCell ? row : undefined
 }
 
@@ -138,16 +139,30 @@ function fits({ cells }: Line, rows: readonly Line[]) {
 export const stepTo = ({ top, bottom }: Line, previous: Line | undefined) => (previous?.bottom ?? 0) - (top ?? bottom)
 
 function alignRows(table: readonly Line[], rows: Map<Line, string>) {
-  const columns = joinFirst(columnsOf(table), table)
-  for (const line of table) {
-    const places = line.cells.map((cell) => columns.findIndex((column) => overlaps(column, cell)))
+  const joined = table.map((line) => ({ ...line, cells: joinShifted(line, table) }))
+  const columns = joinFirst(columnsOf(joined), joined)
+  for (const [index, { cells }] of joined.entries()) {
+    const places = cells.map((cell) => columns.findIndex((column) => overlaps(column, cell)))
     // A line of a list or a paragraph beside the table has gaps too.
-    const isParagraph = columns.slice(0, 2).every((column) => overlaps(column, line.cells[0]!))
+    const isParagraph = columns.slice(0, 2).every((column) => overlaps(column, cells[0]!))
     if (isParagraph || new Set(places).size < places.length) continue
     const texts = columns.map(() => "")
-    for (const [index, place] of places.entries()) texts[place] = line.cells[index]!.text.trim()
-    rows.set(line, texts.join("\t").trimEnd())
+    for (const [index, place] of places.entries()) texts[place] = cells[index]!.text.trim()
+    rows.set(table[index]!, texts.join("\t").trimEnd())
   }
+}
+
+/** Joins the parts of a cell that aren't on one baseline, such as ∑ and what is behind it. Other rows have one cell there. */
+function joinShifted({ cells, height }: Line, table: readonly Line[]) {
+  const joined: Cell[] = []
+  for (const cell of cells) {
+    const last = joined.at(-1)
+    const isNear = last && last.bottom !== cell.bottom && cell.left - last.right < height
+    if (isNear && table.some((line) => line.cells.some((other) => overlaps(other, last) && overlaps(other, cell))))
+      joined[joined.length - 1] = { ...cell, text: `${last.text.trim()} ${cell.text}`, left: last.left }
+    else joined.push(cell)
+  }
+  return joined
 }
 
 /** The heading of the first column can stand behind the end of short labels. Only longer ones show that it is theirs. */

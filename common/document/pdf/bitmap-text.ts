@@ -4,6 +4,7 @@
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
+import { restorePieces } from "#common/document/pdf/symbols.ts"
 import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
 
 /** In letter heights. Kerning is narrower than a tenth, and the spaces of a full line are wider than a fifth. */
@@ -11,10 +12,10 @@ const MIN_SPACE = 0.15
 /** The width of a minus sign, in digits of the same size. */
 const MINUS_WIDTH = 1.556
 
-/** Returns undefined if the fonts of the page name their characters. */
+/** Returns undefined if pdf.js knows the characters of the page. */
 export async function readBitmapText(page: PDFPageProxy) {
   const letters = await lettersOf(page)
-  if (letters.every(({ code }) => code === undefined)) return undefined
+  if (letters.every(({ code, isSign }) => code === undefined && !isSign)) return undefined
   const fonts = new Map([...Map.groupBy(letters, ({ font }) => font)].map(([font, used]) => [font, fontOf(used)]))
   const items: TextItem[] = []
   let last: Letter | undefined
@@ -42,7 +43,7 @@ export async function readBitmapText(page: PDFPageProxy) {
 }
 
 function textOf({ code, text, left, right }: Letter, encoding: TexEncoding | undefined) {
-  if (code === undefined) return text
+  if (code === undefined) return restorePieces(text)
   const character = encoding ? texCharacter(code, encoding) : UNKNOWN_SIGN
   // oxlint-disable-next-line no-control-regex -- They are codes that the encoding doesn't have.
   return /[\x00-\x1f\x7f-\x9f]/.test(character) && right > left ? UNKNOWN_SIGN : character

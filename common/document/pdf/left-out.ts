@@ -2,8 +2,7 @@
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
-import { fontOf } from "#common/document/pdf/operators.ts"
-import { leftOutSign, type SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
+import type { SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
 import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** The space between two characters, in letter heights. */
@@ -12,8 +11,7 @@ const MIN_SPACE = 0.15
 const MAX_SHIFT = 0.05
 
 export async function restoreLeftOut(page: PDFPageProxy, printed: readonly TextItem[], { byName }: SymbolFonts) {
-  const letters = await lettersOf(page, (font, glyph) => leftOutSign(fontOf(page, font), byName.get(font)!, glyph))
-  if (!letters.some(({ isLeftOut }) => isLeftOut)) return printed
+  const letters = await lettersOf(page, (font, { originalCharCode: code }) => byName.get(font)?.leftOut.get(code))
   const items = [...printed]
   /** The item that is being drawn, and how many of its characters have been. */
   let index = -1

@@ -3,6 +3,7 @@
 import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 import { followTransforms, fontOf, type Glyph, operatorsOf } from "#common/document/pdf/operators.ts"
+import { drawnSign } from "#common/document/pdf/sign-names.ts"
 
 type Matrix = number[]
 
@@ -17,6 +18,8 @@ export interface Letter {
   text: string
   /** Whether pdf.js leaves out the character. */
   isLeftOut: boolean
+  /** Whether the text is a sign that pdf.js doesn't know. */
+  isSign: boolean
   /** How much further left pdf.js places the letter, because it takes soft hyphens before it for nothing. */
   shift: number
   left: number
@@ -61,7 +64,8 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
       const shiftBefore = shift
       if (FORMAT_MARK.test(glyph.unicode)) shift += width * length
       const code = codeOf(glyph.operatorListId)
-      const sign = leftOut?.(font, glyph)
+      const leftOutSign = leftOut?.(font, glyph)
+      const sign = leftOutSign ?? drawnSign(glyph)
       if (code === undefined && sign === undefined && glyph.unicode.trim() === "") continue
       const left = (x * a + y * b) / length
       const right = left + width * length
@@ -72,7 +76,8 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
         code,
         fontCode,
         text: sign ?? unicode.normalize("NFKC"),
-        isLeftOut: sign !== undefined
+        isLeftOut: leftOutSign !== undefined,
+        isSign: sign !== undefined
       }
       letters.push({ font, size: height, ...character, shift: shiftBefore, left, right, bottom })
     }

@@ -14,8 +14,8 @@ const MAX_MISSING_LETTERS = 0.05
 /** Accented capitals within words come from the codes of another alphabet, such as "eÐnai" for "είναι". */
 const ACCENTED_CAPITALS = /(?<=\p{Ll})[À-Þ](?=\p{Ll})/gu
 const MAX_ACCENTED_CAPITALS = 0.02
-/** Those of Chinese characters are also signs beside letters: "ºÍÈËµÄ". */
-const MISPLACED = /(?<=[\p{Ll}ªº])[À-ÖØ-Þ]|[À-ÖØ-Þ](?=[à-öø-þ])|(?<=[\p{L}¡-¿])[¡-¦ª-¬¶º¿]|[¡-¦ª-¬¶º¿](?=\p{L})/gu
+/** Those of Chinese characters are also signs beside letters: "ºÍÈËµÄ". Other texts have "¬A", "¿Cómo" and "«oui»". */
+const MISPLACED = /(?<=[\p{Ll}ªº])[À-ÖØ-Þ]|[À-ÖØ-Þ](?=[à-öø-þ])|(?<=[\p{L}¡-¿])[¢-¦ªº¶]|[¢-¦ªº¶](?=\p{L})/gu
 const MAX_MISPLACED = 0.05
 /** Letters of rare scripts. A page with many of these blocks is Chinese text whose font has no table of characters. */
 const RARE_LETTERS = /[\u0500-\u1cff\u2c00-\u2fff\u3100-\u4dff\ua000-\uabff\ue000-\uf8ff]/g

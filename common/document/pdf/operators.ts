@@ -27,6 +27,8 @@ export interface Font {
   missingFile?: boolean
   /** The names of characters, by their codes. */
   differences?: ReadonlyMap<number, string>
+  /** The widths of the characters that the whole PDF has of the font, by their codes. */
+  widths?: readonly number[]
   fontMatrix?: Matrix
 }
 

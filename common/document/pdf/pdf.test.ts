@@ -512,6 +512,48 @@ test.each([
   expect(await textOf(page, fonts, stream("50 0 d0"))).toBe(expected)
 })
 
+test("beside formulas in other fonts, text in a bitmap font keeps its ligatures, and a $ from one stays a $", async () => {
+  const widths = new Map([..."deinr.\x1c\x15"].map((letter) => [letter.charCodeAt(0), 300 + letter.charCodeAt(0)]))
+  const formulas = "(x) Tj 20 0 Td (y) Tj 20 0 Td (z) Tj 20 0 Td ".repeat(3)
+  const page = text(10, `50 500 Td ${formulas} /B 10 Tf (de\\034ned) Tj 50 0 Td /D 10 Tf ($) Tj /F 10 Tf (HOME) Tj`)
+  const fonts = [HELVETICA, sizedFont("B", (code) => widths.get(code) ?? 0), sizedFont("D", () => 500)]
+  expect(await textOf(page, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))).toMatch(/ defined\s\$HOME$/)
+})
+
+test("signs of bitmap fonts that name them are read, and digits beside them are kept", async () => {
+  const fontOf = (name: string, differences: string) =>
+    sizedFont(name, (code) => (code === 54 && name === "S" ? 0 : 500)).replace(
+      /\/Encoding.*/,
+      `/Encoding<</Differences[${differences}]>>/CharProcs<<${differences.replace(/\d+(\/\w+)/g, "$1 5 0 R")}>>>>`
+    )
+  const fonts = [fontOf("S", "0/minus 54/negationslash 88/summationdisplay"), fontOf("R", "54/six 61/equal 88/X 120/x")]
+  const shown = "(X) Tj /R 10 Tf (x) Tj /S 10 Tf (6) Tj /R 10 Tf (=) Tj /S 10 Tf (\\000) Tj /R 10 Tf (6X) Tj"
+  const read = await textOf(`BT /S 10 Tf 50 500 Td ${shown} ET`, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))
+  expect(read.replaceAll(" ", "")).toBe("∑x≠−6X")
+})
+
+test("Greek letters and signs that Ghostscript declares others are read by their codes in TeX's fonts", async () => {
+  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <0c> <00b4> <14> <0066> endbfchar"
+  const font = (name: string) =>
+    `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/ToUnicode 5 0 R${sizes(600)}>>`
+  const page = text(10, "50 500 Td (for ) Tj /CMMI10 10 Tf (\\014) Tj /CMSY10 10 Tf (\\024) Tj /F 10 Tf (5) Tj")
+  const fonts = `/Font<<${HELVETICA}${["CMMI10", "CMSY10"].map(font).join("")}>>`
+  expect(await textOf(page, fonts, stream(codes))).toBe("for β≤5")
+})
+
+test.each([
+  ["known", names("12/vextendsingle"), "∣"],
+  ["unknown", names("12/part"), "|"]
+])("a tall bar that is drawn in several parts with %s names is one sign", async (_, encoding, bar) => {
+  const descriptor = "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+CMEX10/Flags 4/Ascent 0/Descent 0>>"
+  const font = `/CMEX10<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+CMEX10${sizes(300)}${encoding}${descriptor}>>`
+  const barAt = (x: number) => [512, 506, 500].map((y) => `/CMEX10 10 Tf 1 0 0 1 ${x} ${y} Tm (\\014) Tj`).join(" ")
+  const textAt = (x: number, shown: string) => `/F 10 Tf 1 0 0 1 ${x} 500 Tm (${shown}) Tj`
+  const sum = "/CMEX10 10 Tf 1 0 0 1 50 400 Tm (P) Tj"
+  const page = text(10, textAt(50, "for"), barAt(66), textAt(69, "u"), barAt(75), textAt(81, "= 5"), sum)
+  expect(await textOf(page, `/Font<<${HELVETICA}${font}>>`)).toContain(`for ${bar}u${bar} = 5`)
+})
+
 test("a page whose characters have no meaning counts as a picture", async () => {
   const page = text(0.1, "50 500 Td (\\001\\002\\003#\\004$%&\\002\\005*+\\006\\007;\\003[]=\\010\\011@!#\\002~$%) Tj")
   expect(await textOf(page, `/Font<<${bitmapFont("F", () => 50)}>>`, stream("50 0 d0"))).toBe("")
@@ -539,6 +581,8 @@ test("Chinese text in accented letters and signs counts as a picture, and a tabl
   const chinese = String.raw`\302\314\265\330\265\304\275\265\316\302\320\247\323\246\272\315\271\253\324\260`
   const latin = HELVETICA.replace("Helvetica", "Helvetica/Encoding/WinAnsiEncoding")
   expect(await textOf(text(10, `50 500 Td (${chinese}${chinese}) Tj`), `/Font<<${latin}>>`)).toBe("")
+  const spanish = String.raw`\277Fuma? \277Bebe? \254A or \254B, \253oui\273`
+  expect(await textOf(text(10, `50 500 Td (${spanish}) Tj`), `/Font<<${latin}>>`)).toBe("¿Fuma? ¿Bebe? ¬A or ¬B, «oui»")
 
   const signs = `/S<</Type/Font/Subtype/Type1/BaseFont/Signs${names("1/sign1")}>>`
   const row = "(0.52) Tj /S 10 Tf (\\001) Tj /F 10 Tf (0.17 ) Tj"

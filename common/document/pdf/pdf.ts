@@ -12,6 +12,7 @@ import { readAnnotations } from "#common/document/pdf/annotation/read.ts"
 import { writeAnnotations } from "#common/document/pdf/annotation/write.ts"
 import { readBitmapText } from "#common/document/pdf/bitmap-text.ts"
 import { joinFormulas } from "#common/document/pdf/layout/formulas.ts"
+import { joinBars } from "#common/document/pdf/layout/signs.ts"
 import { joinLines, joinPages } from "#common/document/pdf/lines.ts"
 import { isMeaningless } from "#common/document/pdf/meaning.ts"
 import { isPlain } from "#common/document/pdf/plain-page.ts"
@@ -152,9 +153,9 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   // Only fonts whose characters are drawings have no ascent.
   const drawn = texts.filter(({ fontName }) => Number.isNaN(styles[fontName]?.ascent))
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
-  if (bitmapText) return { page, ...bitmapText }
+  if (bitmapText) return { page, ...bitmapText, items: joinBars(bitmapText.items) }
   const mapped = await restoreUnmapped(page, moveAccents(texts))
-  const restored = await restoreSymbols(page, mapped, styles, symbolFonts)
+  const restored = joinBars(await restoreSymbols(page, mapped, styles, symbolFonts))
   const hasFormulas = mapped.some(({ str }) => str.includes(EQUALS_SIGN))
   return { page, items: await joinFormulas(page, restored, styles, hasFormulas), isUncertain: false }
 }

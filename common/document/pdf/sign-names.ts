@@ -47,6 +47,18 @@ const RENAMED: readonly [font: RegExp, signs: Record<string, string>][] = [
   [/AdvP4C4E51/, { ":": ".", ";": "," }]
 ]
 
+/** The names of signs in TeX's fonts. Large ones have their size behind it. */
+const SIGNS = `circlecopyrt ○ negationslash \u0338 similarequal ≃ lessmuch ≪ greatermuch ≫ precedesequal ≼ followsequal ≽
+  lessorequalslant ⩽ greaterorequalslant ⩾ lessorsimilar ≲ greaterorsimilar ≳ follows ≻ owner ∋ prime ′ star ⋆ mapsto |
+  epsilon1 ϵ lscript ℓ planckover2pi ℏ planckover2pi1 ℏ circledot ⊙ circleminus ⊖ square □ bardbl ‖ coproduct ∐ unionsq ⊔
+  angbracketleft ⟨ angbracketright ⟩ floorleft ⌊ floorright ⌋ ceilingleft ⌈ ceilingright ⌉ turnstileleft ⊢ latticetop ⊤
+  parenleft ( parenright ) bracketleft [ bracketright ] braceleft { braceright } slash / vextendsingle | vextenddouble ‖
+  summation ∑ product ∏ integral ∫ contintegral ∮ union ⋃ intersection ⋂ radical √`
+const SIGN_OF_NAME = new Map(Array.from(SIGNS.matchAll(/(\w+) (\S+)/g), ([, name, sign]) => [name!, sign!]))
+const SIZE = /(?:big|Big|bigg|Bigg|text|display)$/
+
+export const signOfName = (name: string) => SIGN_OF_NAME.get(name.replace(SIZE, ""))
+
 /** Whether the codes of a font are the keys of its signs. Publishers have renamed some of these fonts. */
 export const hasKeys = ({ name = "", composite }: Font, glyphs: readonly Glyph[]) =>
   KEY_FONT.test(name) ||
@@ -56,6 +68,12 @@ export const hasNamedSigns = ({ name: font = "", differences = new Map<number, s
   RENAMED.some(([pattern]) => pattern.test(font)) ||
   [...differences.values()].some((name) => NUMBERED_NAME.test(name)) ||
   (TEX_FONT.test(font) && hasTexSigns(differences))
+
+/** The sign of a font whose characters are drawings, if pdf.js knows only its code. */
+export function drawnSign({ operatorListId: name = "", originalCharCode, unicode }: Glyph) {
+  const sign = unicode === String.fromCharCode(originalCharCode) ? signOfName(name) : undefined
+  return sign === unicode ? undefined : sign
+}
 
 /** Returns undefined if the font says nothing, and `UNKNOWN_SIGN` for a sign that can't be told. */
 export function signOf({ name: font = "", differences }: Font, { originalCharCode, unicode }: Glyph) {

@@ -3,7 +3,7 @@
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Font, fontOf, type Glyph, glyphsOf } from "#common/document/pdf/operators.ts"
 import { hasKeys, hasNamedSigns, signOf, signOfKey, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
-import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
+import { hasCharacter, type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 
 export interface SymbolFont {
@@ -18,6 +18,8 @@ export interface SymbolFont {
   hasSignsOnly: boolean
   /** What is printed for the characters that have been looked up. */
   printed: Map<string, string>
+  /** The signs that pdf.js leaves out, by their codes. Those of all other characters that have been looked up are undefined. */
+  leftOut: Map<number, string | undefined>
 }
 
 /** What is known about the fonts of a PDF. */
@@ -55,50 +57,93 @@ const BLANK_NAME = /^\.|space$|^(?:null|tab|[HV]T|[FL]F|CR|control\w+|nonmarking
 
 /** In letter heights. */
 const DIGIT_WIDTH = 0.5
+/** These stand for themselves if TeX has no other font for them. Its formulas have wider signs at their codes. */
+const PLAIN_SIGNS = "$'`"
+/** In digits. */
+const MAX_PLAIN_WIDTH = 1.2
+/** Formulas have no words of so many letters. */
+const MIN_WORD = 4
 
 // oxlint-disable-next-line no-control-regex -- pdf.js returns them for unknown codes.
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f-\x9f]/
+const ACCENTED = /^[\xa1-\xff]$/
 /** pdf.js leaves out characters with the codes of blanks and soft hyphens. */
 const LEFT_OUT = /^[\s\xad]$/
 const SOFT_HYPHEN = "\xad"
 
-/** Looks up the fonts of a page and the characters that it has of them. */
+/** Looks up the fonts of a page and the characters that it has of them. Returns whether pdf.js leaves out some of these. */
 export async function learnFonts(page: PDFPageProxy, items: readonly TextItem[], fonts: SymbolFonts) {
   fonts.pages++
+  let lacksSigns = false
   for (const [name, glyphs] of await glyphsOf(page)) {
     const font = fontOf(page, name)
     const known = fonts.byName.get(name) ?? symbolFontOf(font, name, [...glyphs.values()], items)
     fonts.byName.set(name, known)
-    for (const glyph of glyphs.values()) {
-      const { unicode } = glyph
-      if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
-        known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
-      fonts.areIncomplete ||= leftOutSign(font, known, glyph) !== undefined
+    for (const [code, glyph] of glyphs) {
+      if (!known.leftOut.has(code)) learnCharacter(font, known, glyph)
+      lacksSigns ||= known.leftOut.get(code) !== undefined
     }
   }
+  fonts.areIncomplete ||= lacksSigns
+  return lacksSigns
 }
+
+function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
+  const { unicode, originalCharCode: code } = glyph
+  known.leftOut.set(code, leftOutSign(font, known, glyph))
+  if (known.printed.has(unicode)) return
+  if (isMisnamed(unicode, known) && !font.composite) known.printed.set(unicode, texCharacter(code, known.encoding!))
+  else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
+    known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
+}
+
+/**
+ * Whether a font in TeX's encoding can't have a character, so that only its code tells the sign. Some versions of Ghostscript
+ * declare signs letters, so that β becomes "´", and ≤ becomes "f".
+ */
+export const isMisnamed = (character: string, { encoding, isExtended }: SymbolFont) =>
+  encoding !== undefined &&
+  !isExtended &&
+  !hasCharacter(character, encoding) &&
+  (ACCENTED.test(character) || texCharacter(character.charCodeAt(0), encoding) !== character)
 
 function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items: readonly TextItem[]): SymbolFont {
-  // TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other.
-  const isBitmap = font.isType3Font && !items.some(({ fontName, str }) => fontName === name && /[a-z]/i.test(str))
-  const known = isBitmap
-    ? { encoding: bitmapEncodingOf(font, glyphs) }
-    : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
+  const hasLetters = items.some(({ fontName, str }) => fontName === name && /[a-z]/i.test(str))
+  const bitmap = () => (hasLetters ? bitmapTextOf(font, glyphs) : { encoding: bitmapEncodingOf(font, glyphs) })
+  const known = font.isType3Font ? bitmap() : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
   const isKeyed = !known && hasKeys(font, glyphs)
   const hasSignsOnly = isKeyed || known?.family !== undefined || hasNamedSigns(font)
-  return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map() }
+  return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map(), leftOut: new Map() }
 }
 
-/** The × of "2×2" is from one of TeX's fonts as a formula, and from another one as text. */
+/**
+ * TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other. The × of "2×2" is from one of its
+ * fonts as a formula, and from another one as text.
+ */
 function bitmapEncodingOf({ fontMatrix: [scale] = [1] }: Font, glyphs: readonly Glyph[]) {
   const widths = new Map(
     glyphs.map(({ originalCharCode, width }) => [originalCharCode, (width * scale!) / DIGIT_WIDTH])
   )
+  const isPlain = glyphs.every(({ unicode }) => PLAIN_SIGNS.includes(unicode))
+  if (isPlain && [...widths.values()].every((width) => width < MAX_PLAIN_WIDTH)) return "TS1"
   return texEncodingOf({ widths, isRelative: scale !== 1, longestWord: 0 }) ?? "TS1"
 }
 
+/** The text of a page can be in a bitmap font, and its formulas in others. Programs that aren't TeX's have other names. */
+function bitmapTextOf({ fontMatrix: [scale] = [1], widths = [] }: Font, glyphs: readonly Glyph[]) {
+  if (glyphs.some(({ operatorListId, originalCharCode: code }) => operatorListId !== `a${code}`)) return undefined
+  // A page can lack the characters that tell the encoding.
+  const printed = widths.flatMap((width, code): [number, number][] =>
+    width > 0 ? [[code, (width * scale!) / DIGIT_WIDTH]] : []
+  )
+  const hasPunctuation = printed.some(([code]) => "(),-.".includes(String.fromCharCode(code)))
+  const longestWord = hasPunctuation ? MIN_WORD : 0
+  const encoding = texEncodingOf({ widths: new Map(printed), isRelative: scale !== 1, longestWord })
+  return encoding && { encoding, isExtended: true }
+}
+
 /** Returns a sign that pdf.js leaves out, or undefined if the character is blank. */
-export function leftOutSign(font: Font, known: SymbolFont, glyph: Glyph) {
+function leftOutSign(font: Font, known: SymbolFont, glyph: Glyph) {
   const { unicode, originalCharCode } = glyph
   if (!LEFT_OUT.test(unicode)) return undefined
   // Only a name tells that the code of a space, or what the PDF declares a tab, is a sign.

@@ -3,7 +3,7 @@
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
 import { restoreLeftOut } from "#common/document/pdf/left-out.ts"
-import { learnFonts, type SymbolFont, type SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
+import { isMisnamed, learnFonts, type SymbolFont, type SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/pdf/tex-encoding.ts"
 import { isBlank } from "#common/document/pdf/text-item.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
@@ -29,6 +29,9 @@ const CONTROL_CHARACTERS = /[\x00-\x1f\x7f-\x9f]/g
 
 /** No font of signs has such text. Their codes are letters, digits and some other characters. */
 const PLAIN_TEXT = /\p{L}{3}|\p{Lo}|\d[\d.]|^[^#$,.:;\dA-Za-z¼½ðþÞ]+$/u
+
+/** What a Greek letter of a formula can be declared. Words of other languages have more letters. */
+const SINGLE_LETTER = /^[¡-§ª-¯´-¶¸-ÖØ-öø-ÿ]$/
 
 /** In letter heights, as all lengths here. */
 const MAX_DIGIT_WIDTH = 0.7
@@ -56,13 +59,14 @@ export async function restoreSymbols(
   fonts: SymbolFonts
 ) {
   // Only the operators tell about the fonts, and loading them takes as long as the text.
-  if (fonts.areIncomplete || hasUnknownSigns(printed, styles, fonts)) await learnFonts(page, printed, fonts)
-  const items = fonts.areIncomplete ? await restoreLeftOut(page, printed, fonts) : printed
+  const isUnknown = fonts.areIncomplete || hasUnknownSigns(printed, styles, fonts)
+  const lacksSigns = isUnknown && (await learnFonts(page, printed, fonts))
+  const items = lacksSigns ? await restoreLeftOut(page, printed, fonts) : printed
   return items.map((item) => {
     const font = fonts.byName.get(item.fontName)
     const hasCodes = font?.hasSignsOnly || (font?.encoding && !font.isExtended)
     if (!hasCodes && !RESTORABLE.test(item.str)) return item
-    const str = signsOf(item.str, font)
+    const str = restorePieces(signsOf(item.str, font))
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
       // pdf.js can join a word with one in another font.
       .replace(CONTROL_CHARACTERS, (character) => printedInAnyFont(character, fonts) ?? character)
@@ -70,11 +74,13 @@ export async function restoreSymbols(
       // Signs with serifs, digits in old style, and small capitals.
       .replace(/[\uf6d9-\uf6db]/g, (character) => "©®™"[character.charCodeAt(0) - 0xf6d9]!)
       .replace(/[\uf721-\uf7ff]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xf700))
-      .replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
       .replace(SWAPPED_LIGATURE, (ligature) => Buffer.from(ligature, "utf16le").swap16().toString("utf16le"))
     return str === item.str ? item : { ...item, str }
   })
 }
+
+export const restorePieces = (text: string) =>
+  text.replace(/[\uf8e6-\uf8fe]/g, (character) => PIECES[character.charCodeAt(0) - 0xf8e6]!)
 
 /** Whether a font prints something for a character that isn't known yet. */
 function hasUnknownSigns(items: readonly TextItem[], styles: TextContent["styles"], fonts: SymbolFonts) {
@@ -116,6 +122,7 @@ function isSignLeftOut(items: readonly TextItem[], index: number) {
 function hasNewSign(text: string, font: SymbolFont, fonts: SymbolFonts) {
   const isNew = (character: string) => character !== " " && !font.printed.has(character)
   if (font.hasSignsOnly && Array.from(text).some(isNew)) return true
+  if (Array.from(text).some((character) => isMisnamed(character, font) && isNew(character))) return true
   if (text.search(CONTROL_CHARACTERS) < 0) return false
   const codes = signsOf(text, font).match(CONTROL_CHARACTERS) ?? []
   return codes.some((character) => printedInAnyFont(character, fonts) === undefined)
@@ -131,7 +138,8 @@ function signsOf(text: string, font: SymbolFont | undefined) {
   // A font with further signs has only control characters for codes.
   if (encoding && isExtended)
     return text.replace(CONTROL_CHARACTERS, (character) => texCharacter(character.charCodeAt(0), encoding))
-  if (encoding) return text.replace(CODES, (character) => restoreCharacter(character, encoding))
+  if (encoding)
+    return text.replace(CODES, (character) => printed?.get(character) ?? restoreCharacter(character, encoding))
   return printed?.size ? text.replace(/./gsu, (character) => printed.get(character) ?? character) : text
 }
 
@@ -141,7 +149,7 @@ function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undef
   const isSymbolFont = style !== undefined && !(style.ascent >= 0.1)
   const isMisfit = /^[\d!.]$/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
   // oxlint-disable-next-line no-control-regex -- They are what it looks for.
-  return isSymbolFont || isMisfit || /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/.test(str)
+  return isSymbolFont || isMisfit || SINGLE_LETTER.test(str) || /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/.test(str)
 }
 
 const restoreCharacter = (character: string, encoding: TexEncoding) =>

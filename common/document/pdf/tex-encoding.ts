@@ -40,7 +40,8 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
     ...tableOf(0x19, "ı ȷ ff fi fl ffi ffl"),
     ...ACCENTED_LETTERS,
     [0x27, "’"],
-    [0x60, "‘"]
+    [0x60, "‘"],
+    [0x7f, "-"]
   ]),
   T2A: new Map([
     ...ACCENTS_AND_QUOTES,
@@ -62,7 +63,7 @@ const TABLES: Record<TexEncoding, ReadonlyMap<number, string>> = {
     [0xd6, "×"],
     [0xf6, "÷"]
   ]),
-  typewriter: new Map(ACCENTED_LETTERS),
+  typewriter: new Map([...tableOf(0x02, "^ ~"), ...tableOf(0x10, "“ ”"), ...tableOf(0x15, "– —"), ...ACCENTED_LETTERS]),
   OML: new Map([
     ...tableOf(0x00, "Γ Δ Θ Λ Ξ Π Σ Υ Φ Ψ Ω α β γ δ ϵ ζ η θ ι κ λ μ ν ξ π ρ σ τ υ ϕ χ ψ ω ε ϑ ϖ ϱ ς φ"),
     ...tableOf(0x3a, ". , < / > ⋆ ∂"),
@@ -135,7 +136,7 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   if (letters.length > 2 && new Set([...widths.values()].map((width) => width.toFixed(3))).size === 1)
     return "typewriter"
   if (longestWord > 3) {
-    return !usesRange(0x0b, 0x0f) && (usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)) ? "T1" : "OT1"
+    return !usesRange(0x0b, 0x0f) && (uses(0x15, 0x16) || usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)) ? "T1" : "OT1"
   }
   if (letters.length * 2 < codes.filter((code) => code >= 0x80).length) return "TS1"
   if (isRelative) {

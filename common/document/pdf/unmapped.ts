@@ -5,22 +5,13 @@ import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { guessLigature } from "#common/document/pdf/ligature.ts"
 import { fontOf } from "#common/document/pdf/operators.ts"
+import { signOfName } from "#common/document/pdf/sign-names.ts"
 
 const UNMAPPED = "\0"
 
 /** The names of ligatures, such as "ffi" and "f_f_i", and of other characters. Behind a point there is a variant. */
 const LIGATURE = /^(?:ff?[bfhijklt]?|[a-z](?:_[a-z])+)(?=\.|$)/i
 const UNICODE = /^uni((?:[\dA-F]{4})+)(?=\.|$)/
-
-/** The names of signs in TeX's fonts. Large ones have their size behind it. */
-const SIGNS = `circlecopyrt ○ negationslash \u0338 similarequal ≃ lessmuch ≪ greatermuch ≫ precedesequal ≼ followsequal ≽
-  lessorequalslant ⩽ greaterorequalslant ⩾ lessorsimilar ≲ greaterorsimilar ≳ follows ≻ owner ∋ prime ′ star ⋆ mapsto |
-  epsilon1 ϵ lscript ℓ planckover2pi ℏ planckover2pi1 ℏ circledot ⊙ circleminus ⊖ square □ bardbl ‖ coproduct ∐ unionsq ⊔
-  angbracketleft ⟨ angbracketright ⟩ floorleft ⌊ floorright ⌋ ceilingleft ⌈ ceilingright ⌉ turnstileleft ⊢ latticetop ⊤
-  parenleft ( parenright ) bracketleft [ bracketright ] braceleft { braceright } slash / vextendsingle | vextenddouble ‖
-  summation ∑ product ∏ integral ∫ contintegral ∮ union ⋃ intersection ⋂ radical √`
-const SIGN_OF_NAME = new Map(Array.from(SIGNS.matchAll(/(\w+) (\S+)/g), ([, name, sign]) => [name!, sign!]))
-const SIZE = /(?:big|Big|bigg|Bigg|text|display)$/
 
 /** Between the letters of a word, in letter heights. */
 const MAX_GAP = 0.1
@@ -60,7 +51,7 @@ function characterOf(page: PDFPageProxy, letter: Letter, letters: readonly Lette
   if (ligature) return ligature.replaceAll("_", "")
   const [, codes] = UNICODE.exec(name) ?? []
   if (codes) return Buffer.from(codes, "hex").swap16().toString("utf16le").normalize("NFKC")
-  const sign = SIGN_OF_NAME.get(name.replace(SIZE, ""))
+  const sign = signOfName(name)
   if (sign) return sign
   // Persian words have a character without a width between letters that don't join.
   return letter.right === letter.left ? "" : guessCharacter(page, letter, letters)

@@ -2,6 +2,7 @@
 // root of several parts.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
+import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** A root can end before the comma behind its last letter. */
 const LAST_SIGN = /\S\s*[√∑∏∐∫∬∭∮⋃⋂]$|^\S{1,4}[,;]$/u
@@ -11,6 +12,10 @@ const OTHER_WIDTH = 0.95
 /** Between the parts of a root. Lines of text are further apart. */
 const MAX_STEP = 0.8
 const SAME_PLACE = 0.01
+const BAR = /^[|‖∣∥]$/
+/** How far the middle of a tall bar is above its line. */
+const MIDDLE = 0.25
+const MIN_SPACE = 0.1
 
 export function separateSigns(items: readonly TextItem[]) {
   const separated: TextItem[] = []
@@ -39,4 +44,52 @@ function separateLast(item: TextItem): TextItem[] {
 function isNextPart({ height, transform }: TextItem, { transform: above }: TextItem) {
   const step = (above[5] - transform[5]) / height
   return step > 0 && step < MAX_STEP && Math.abs(transform[4] - above[4]) < SAME_PLACE * height
+}
+
+/** Joins the parts of the tall bars of |a/b|, and puts each bar on the line of what is beside it. */
+export function joinBars(items: readonly TextItem[]) {
+  if (!items.some(({ str }) => BAR.test(str))) return items
+  const joined: TextItem[] = []
+  const bars = new Set<TextItem>()
+  let top: TextItem | undefined
+  let above: TextItem | undefined
+  for (const item of items) {
+    const isPart = top && above?.str === item.str && BAR.test(item.str) && isNextPart(item, above)
+    if (isPart) {
+      const end = 2 * bottomOf(item) - bottomOf(above!)
+      const bar = { ...item, transform: item.transform.with(5, (bottomOf(top!) + end) / 2 - MIDDLE * item.height) }
+      joined.splice(joined.findLastIndex((each) => !isBlank(each)))
+      joined.push(bar)
+      bars.add(bar)
+    } else joined.push(item)
+    if (!isPart && !isBlank(item)) top = item
+    if (!isBlank(item)) above = item
+  }
+  return linkBars(joined, bars)
+}
+
+/** For pdf.js, a line ends at each part of a bar. */
+function linkBars(items: readonly TextItem[], bars: ReadonlySet<TextItem>) {
+  const linked: TextItem[] = []
+  /** The last text, and the blanks behind it. */
+  let last: TextItem | undefined
+  let blanks: TextItem[] = []
+  for (const item of items) {
+    if (isBlank(item)) {
+      blanks.push(item)
+      continue
+    }
+    const isBeside =
+      last !== undefined &&
+      (bars.has(last) || bars.has(item)) &&
+      Math.abs(bottomOf(item) - bottomOf(last)) < item.height / 2 &&
+      leftOf(item) > rightOf(last) - MIN_SPACE * item.height
+    if (last && isBeside) {
+      linked.push({ ...last, hasEOL: false })
+      if (leftOf(item) - rightOf(last) > MIN_SPACE * item.height) linked.push(spaceBehind(last))
+    } else linked.push(...(last ? [last] : []), ...blanks)
+    last = item
+    blanks = []
+  }
+  return [...linked, ...(last ? [last] : []), ...blanks]
 }

@@ -422,6 +422,7 @@ test.each<[name: string, font: string, shown: string, expected: string]>([
     "{\\001}5 {\\006} 2, n {\\274} 3",
     "−5 ± 2, n = 3"
   ],
+  ["a ligature with a variant", `Alegreya${names("145/f.f")}`, "stu{\\221}fed", "stuffed"],
   ["letters in place of check marks", `Dingbats${sizes(760)}`, "tested {3} blind {7}", "tested ✓ blind ✗"],
   [
     "unknown names",

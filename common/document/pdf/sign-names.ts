@@ -9,6 +9,9 @@ export const UNKNOWN_SIGN = "\ufffd"
 
 const DIGIT_NAMES = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"]
 
+/** Variants of letters and ligatures are named "f.alt" or "f_f.alt". */
+const LETTERS = /^[a-z](?:_[a-z])*(?=\.)/i
+
 const upTo = (first: number, characters: string) =>
   [...characters].map((character, index): [number, string] => [first + index, character])
 
@@ -84,6 +87,8 @@ export function signOf({ name: font = "", differences }: Font, { originalCharCod
   // Digits in old style are named "one.os" or similar.
   const digit = name.includes(".") && isCode ? DIGIT_NAMES.indexOf(name.split(".")[0]!) : -1
   if (digit >= 0) return String(digit)
+  const [letters] = name.includes(".") && isCode ? (LETTERS.exec(name) ?? []) : []
+  if (letters) return letters.replaceAll("_", "")
   const [, texCode] = TEX_FONT.test(font) ? (TEX_NAME.exec(name) ?? []) : []
   if (texCode && hasTexSigns(differences!)) return texCharacter(Number(texCode), "OMS")
   return RENAMED.find(([pattern]) => pattern.test(font))?.[1][unicode]

@@ -57,16 +57,21 @@ const BLANK_NAME = /^\.|space$|^(?:null|tab|[HV]T|[FL]F|CR|control\w+|nonmarking
 
 /** In letter heights. */
 const DIGIT_WIDTH = 0.5
+/** Handwriting has narrower strokes between its letters. */
+const MIN_WIDTH = 0.05
 /** These stand for themselves if TeX has no other font for them. Its formulas have wider signs at their codes. */
 const PLAIN_SIGNS = "$'`"
-/** In digits. */
-const MAX_PLAIN_WIDTH = 1.2
+/** In digits. Some programs write other units. */
+const WIDE_SIGN = { from: 1.2, to: 3 }
 /** Formulas have no words of so many letters. */
 const MIN_WORD = 4
+const WORD = /[a-z]{4}/i
 
 // oxlint-disable-next-line no-control-regex -- pdf.js returns them for unknown codes.
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f-\x9f]/
-const ACCENTED = /^[\xa1-\xff]$/
+/** PDFs write these for ∗ and similar signs. */
+const SIMILAR = /^[*\-/\\]$/
+const ACCENTED = /^[¡-¨ª-ÿ]$/
 /** pdf.js leaves out characters with the codes of blanks and soft hyphens. */
 const LEFT_OUT = /^[\s\xad]$/
 const SOFT_HYPHEN = "\xad"
@@ -84,14 +89,20 @@ export async function learnFonts(page: PDFPageProxy, items: readonly TextItem[],
       lacksSigns ||= known.leftOut.get(code) !== undefined
     }
   }
+  for (const { str, fontName } of items) learnJoined(str, fonts.byName.get(fontName))
   fonts.areIncomplete ||= lacksSigns
   return lacksSigns
+}
+
+/** pdf.js can join signs with text in another font, which is right. */
+function learnJoined(text: string, known: SymbolFont | undefined) {
+  for (const character of text)
+    if (known && isMisnamed(character, known) && !known.printed.has(character)) known.printed.set(character, character)
 }
 
 function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   const { unicode, originalCharCode: code } = glyph
   known.leftOut.set(code, leftOutSign(font, known, glyph))
-  if (known.printed.has(unicode)) return
   if (isMisnamed(unicode, known) && !font.composite) known.printed.set(unicode, texCharacter(code, known.encoding!))
   else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
     known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
@@ -104,17 +115,27 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
 export const isMisnamed = (character: string, { encoding, isExtended }: SymbolFont) =>
   encoding !== undefined &&
   !isExtended &&
+  !SIMILAR.test(character) &&
   !hasCharacter(character, encoding) &&
   (ACCENTED.test(character) || texCharacter(character.charCodeAt(0), encoding) !== character)
 
 function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items: readonly TextItem[]): SymbolFont {
-  const hasLetters = items.some(({ fontName, str }) => fontName === name && /[a-z]/i.test(str))
-  const bitmap = () => (hasLetters ? bitmapTextOf(font, glyphs) : { encoding: bitmapEncodingOf(font, glyphs) })
-  const known = font.isType3Font ? bitmap() : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
+  const known = font.isType3Font
+    ? bitmapFontOf(
+        font,
+        glyphs,
+        items.filter(({ fontName }) => fontName === name).map(({ str }) => str)
+      )
+    : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
   const isKeyed = !known && hasKeys(font, glyphs)
   const hasSignsOnly = isKeyed || known?.family !== undefined || hasNamedSigns(font)
   return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map(), leftOut: new Map() }
 }
+
+const bitmapFontOf = (font: Font, glyphs: readonly Glyph[], texts: readonly string[]) =>
+  texts.some((text) => /[a-z]/i.test(text))
+    ? bitmapTextOf(font, glyphs, texts)
+    : { encoding: bitmapEncodingOf(font, glyphs) }
 
 /**
  * TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other. The × of "2×2" is from one of its
@@ -125,19 +146,26 @@ function bitmapEncodingOf({ fontMatrix: [scale] = [1] }: Font, glyphs: readonly 
     glyphs.map(({ originalCharCode, width }) => [originalCharCode, (width * scale!) / DIGIT_WIDTH])
   )
   const isPlain = glyphs.every(({ unicode }) => PLAIN_SIGNS.includes(unicode))
-  if (isPlain && [...widths.values()].every((width) => width < MAX_PLAIN_WIDTH)) return "TS1"
+  const isWide = [...widths.values()].some((width) => width > WIDE_SIGN.from && width < WIDE_SIGN.to)
+  if (isPlain && !isWide) return "TS1"
   return texEncodingOf({ widths, isRelative: scale !== 1, longestWord: 0 }) ?? "TS1"
 }
 
 /** The text of a page can be in a bitmap font, and its formulas in others. Programs that aren't TeX's have other names. */
-function bitmapTextOf({ fontMatrix: [scale] = [1], widths = [] }: Font, glyphs: readonly Glyph[]) {
+function bitmapTextOf(
+  { fontMatrix: [scale] = [1], widths = [] }: Font,
+  glyphs: readonly Glyph[],
+  texts: readonly string[]
+) {
   if (glyphs.some(({ operatorListId, originalCharCode: code }) => operatorListId !== `a${code}`)) return undefined
   // A page can lack the characters that tell the encoding.
   const printed = widths.flatMap((width, code): [number, number][] =>
     width > 0 ? [[code, (width * scale!) / DIGIT_WIDTH]] : []
   )
+  // Without such codes, the font doesn't tell. pdf.js can join its text with that of another one.
+  if (!printed.some(([code]) => CONTROL_CHARACTER.test(String.fromCharCode(code)))) return undefined
   const hasPunctuation = printed.some(([code]) => "(),-.".includes(String.fromCharCode(code)))
-  const longestWord = hasPunctuation ? MIN_WORD : 0
+  const longestWord = hasPunctuation || texts.some((text) => WORD.test(text)) ? MIN_WORD : 0
   const encoding = texEncodingOf({ widths: new Map(printed), isRelative: scale !== 1, longestWord })
   return encoding && { encoding, isExtended: true }
 }
@@ -163,6 +191,7 @@ function printedSign(font: Font, { encoding, family, hasKeys: isKeyed }: SymbolF
   const sign = isCode && family && code > 0x20 ? fromSymbolFont(code, family) : unicode
   if (sign !== unicode) return sign
   if (!CONTROL_CHARACTER.test(unicode)) return undefined
+  if (font.isType3Font && glyph.width * (font.fontMatrix?.[0] ?? 1) < MIN_WIDTH) return ""
   const character = encoding ? texCharacter(code, encoding) : family ? unicode : fromWindows(unicode, font)
   if (!CONTROL_CHARACTER.test(character)) return character
   return isPrinted(font, glyph) ? UNKNOWN_SIGN : undefined

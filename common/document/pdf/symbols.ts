@@ -137,10 +137,12 @@ function signsOf(text: string, font: SymbolFont | undefined) {
   const { encoding, isExtended, printed } = font ?? {}
   // A font with further signs has only control characters for codes.
   if (encoding && isExtended)
-    return text.replace(CONTROL_CHARACTERS, (character) => texCharacter(character.charCodeAt(0), encoding))
-  if (encoding)
-    return text.replace(CODES, (character) => printed?.get(character) ?? restoreCharacter(character, encoding))
-  return printed?.size ? text.replace(/./gsu, (character) => printed.get(character) ?? character) : text
+    return text.replace(
+      CONTROL_CHARACTERS,
+      (character) => printed?.get(character) ?? texCharacter(character.charCodeAt(0), encoding)
+    )
+  const known = printed?.size ? text.replace(/./gsu, (character) => printed.get(character) ?? character) : text
+  return encoding ? known.replace(CODES, (character) => restoreCharacter(character, encoding)) : known
 }
 
 /** Whether an item can be in a font for formulas and contain codes. */

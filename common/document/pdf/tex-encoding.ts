@@ -135,13 +135,13 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   if (codes.filter((code) => code >= 0x80).length > 40) return undefined
   if (letters.length > 2 && new Set([...widths.values()].map((width) => width.toFixed(3))).size === 1)
     return "typewriter"
-  if (longestWord > 3) {
-    return !usesRange(0x0b, 0x0f) && (uses(0x15, 0x16) || usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)) ? "T1" : "OT1"
-  }
+  const hasNewCodes = uses(0x15, 0x16) || usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)
+  const textEncoding = hasNewCodes && !usesRange(0x0b, 0x0f) ? "T1" : "OT1"
+  if (longestWord > 3) return textEncoding
   if (letters.length * 2 < codes.filter((code) => code >= 0x80).length) return "TS1"
   if (isRelative) {
     const digits = codes.filter((code) => code >= 0x30 && code <= 0x39)
-    if (digits.some((code) => hasWidth(code, 1))) return "OT1"
+    if (digits.some((code) => hasWidth(code, 1))) return textEncoding
     if (digits.some((code) => hasWidth(code, SIGN_WIDTH))) return "MSA"
     if (LARGE_SIGNS.some(([code, width]) => uses(code) && hasWidth(code, width))) return "OMX"
     if (codes.some((code) => code < 0x30 && (hasWidth(code, SIGN_WIDTH) || hasWidth(code, ARROW_WIDTH)))) return "OMS"

@@ -69,8 +69,8 @@ const WORD = /[a-z]{4}/i
 
 // oxlint-disable-next-line no-control-regex -- pdf.js returns them for unknown codes.
 const CONTROL_CHARACTER = /[\x00-\x1f\x7f-\x9f]/
-/** PDFs write these for ∗ and similar signs. */
-const SIMILAR = /^[*\-/\\]$/
+/** Spaces, and what PDFs write for ∗ and similar signs. */
+const SIMILAR = /^[\s*\-/\\]$/
 const ACCENTED = /^[¡-¨ª-ÿ]$/
 /** pdf.js leaves out characters with the codes of blanks and soft hyphens. */
 const LEFT_OUT = /^[\s\xad]$/
@@ -96,14 +96,16 @@ export async function learnFonts(page: PDFPageProxy, items: readonly TextItem[],
 
 /** pdf.js can join signs with text in another font, which is right. */
 function learnJoined(text: string, known: SymbolFont | undefined) {
+  if (!known || !hasCodes(known)) return
   for (const character of text)
-    if (known && isMisnamed(character, known) && !known.printed.has(character)) known.printed.set(character, character)
+    if (isMisnamed(character, known) && !known.printed.has(character)) known.printed.set(character, character)
 }
 
 function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   const { unicode, originalCharCode: code } = glyph
   known.leftOut.set(code, leftOutSign(font, known, glyph))
-  if (isMisnamed(unicode, known) && !font.composite) known.printed.set(unicode, texCharacter(code, known.encoding!))
+  if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite)
+    known.printed.set(unicode, texCharacter(code, known.encoding))
   else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
     known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
 }
@@ -112,12 +114,15 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
  * Whether a font in TeX's encoding can't have a character, so that only its code tells the sign. Some versions of Ghostscript
  * declare signs letters, so that β becomes "´", and ≤ becomes "f".
  */
-export const isMisnamed = (character: string, { encoding, isExtended }: SymbolFont) =>
-  encoding !== undefined &&
-  !isExtended &&
+export const isMisnamed = (character: string, font: SymbolFont) =>
+  hasCodes(font) &&
   !SIMILAR.test(character) &&
-  !hasCharacter(character, encoding) &&
-  (ACCENTED.test(character) || texCharacter(character.charCodeAt(0), encoding) !== character)
+  !hasCharacter(character, font.encoding) &&
+  (ACCENTED.test(character) || texCharacter(character.charCodeAt(0), font.encoding) !== character)
+
+/** Whether all characters of a font are codes of TeX. */
+export const hasCodes = (font: SymbolFont): font is SymbolFont & { encoding: TexEncoding } =>
+  font.encoding !== undefined && !font.isExtended
 
 function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items: readonly TextItem[]): SymbolFont {
   const known = font.isType3Font

@@ -3,7 +3,13 @@
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
 import { restoreLeftOut } from "#common/document/pdf/left-out.ts"
-import { isMisnamed, learnFonts, type SymbolFont, type SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
+import {
+  hasCodes,
+  isMisnamed,
+  learnFonts,
+  type SymbolFont,
+  type SymbolFonts
+} from "#common/document/pdf/symbol-fonts.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/pdf/tex-encoding.ts"
 import { isBlank } from "#common/document/pdf/text-item.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
@@ -26,6 +32,9 @@ const SWAPPED_LIGATURE = /[吀昀栀椀樀欀氀琀]{2,3}/g
 const RESTORABLE = /[\x00-\x1f\x7f-\x9f\uf020-\uf8fe\ud835ℎ吀昀栀椀樀欀氀琀]/
 // oxlint-disable-next-line no-control-regex -- As above.
 const CONTROL_CHARACTERS = /[\x00-\x1f\x7f-\x9f]/g
+
+// oxlint-disable-next-line no-control-regex -- As above.
+const RESTORABLE_CODES = /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/
 
 /** No font of signs has such text. Their codes are letters, digits and some other characters. */
 const PLAIN_TEXT = /\p{L}{3}|\p{Lo}|\d[\d.]|^[^#$,.:;\dA-Za-z¼½ðþÞ]+$/u
@@ -64,8 +73,8 @@ export async function restoreSymbols(
   const items = lacksSigns ? await restoreLeftOut(page, printed, fonts) : printed
   return items.map((item) => {
     const font = fonts.byName.get(item.fontName)
-    const hasCodes = font?.hasSignsOnly || (font?.encoding && !font.isExtended)
-    if (!hasCodes && !RESTORABLE.test(item.str)) return item
+    const isCoded = font !== undefined && (font.hasSignsOnly || hasCodes(font))
+    if (!isCoded && !RESTORABLE.test(item.str)) return item
     const str = restorePieces(signsOf(item.str, font))
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
       // pdf.js can join a word with one in another font.
@@ -122,7 +131,8 @@ function isSignLeftOut(items: readonly TextItem[], index: number) {
 function hasNewSign(text: string, font: SymbolFont, fonts: SymbolFonts) {
   const isNew = (character: string) => character !== " " && !font.printed.has(character)
   if (font.hasSignsOnly && Array.from(text).some(isNew)) return true
-  if (Array.from(text).some((character) => isMisnamed(character, font) && isNew(character))) return true
+  if (hasCodes(font) && Array.from(text).some((character) => isMisnamed(character, font) && isNew(character)))
+    return true
   if (text.search(CONTROL_CHARACTERS) < 0) return false
   const codes = signsOf(text, font).match(CONTROL_CHARACTERS) ?? []
   return codes.some((character) => printedInAnyFont(character, fonts) === undefined)
@@ -149,9 +159,10 @@ function signsOf(text: string, font: SymbolFont | undefined) {
 function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undefined) {
   // Fonts of large signs hang below the line, and bitmap fonts have no ascent.
   const isSymbolFont = style !== undefined && !(style.ascent >= 0.1)
-  const isMisfit = /^[\d!.]$/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
-  // oxlint-disable-next-line no-control-regex -- They are what it looks for.
-  return isSymbolFont || isMisfit || SINGLE_LETTER.test(str) || /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/.test(str)
+  if (isSymbolFont) return true
+  if (str.length > 1) return RESTORABLE_CODES.test(str)
+  const isMisfit = /[\d!.]/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
+  return isMisfit || SINGLE_LETTER.test(str) || RESTORABLE_CODES.test(str)
 }
 
 const restoreCharacter = (character: string, encoding: TexEncoding) =>

@@ -125,19 +125,20 @@ export const hasCodes = (font: SymbolFont): font is SymbolFont & { encoding: Tex
   font.encoding !== undefined && !font.isExtended
 
 function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items: readonly TextItem[]): SymbolFont {
+  const texts = items.filter(({ fontName }) => fontName === name).map(({ str }) => str)
   const known = font.isType3Font
-    ? bitmapFontOf(
-        font,
-        glyphs,
-        items.filter(({ fontName }) => fontName === name).map(({ str }) => str)
-      )
+    ? bitmapFontOf(font, glyphs, texts)
     : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
   const isKeyed = !known && hasKeys(font, glyphs)
   const hasSignsOnly = isKeyed || known?.family !== undefined || hasNamedSigns(font)
   return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map(), leftOut: new Map() }
 }
 
-const bitmapFontOf = (font: Font, glyphs: readonly Glyph[], texts: readonly string[]) =>
+const bitmapFontOf = (
+  font: Font,
+  glyphs: readonly Glyph[],
+  texts: readonly string[]
+): Partial<SymbolFont> | undefined =>
   texts.some((text) => /[a-z]/i.test(text))
     ? bitmapTextOf(font, glyphs, texts)
     : { encoding: bitmapEncodingOf(font, glyphs) }
@@ -184,7 +185,7 @@ function leftOutSign(font: Font, known: SymbolFont, glyph: Glyph) {
   const sign = isCode ? printedSign(font, known, glyph) : signOf(font, glyph)
   // Some programs declare every hyphen and minus sign a soft hyphen.
   const isHyphen = unicode === SOFT_HYPHEN && glyph.width > 0 && (glyph.isInFont || font.missingFile)
-  return sign ?? (isHyphen ? "-" : undefined)
+  return sign || (isHyphen ? "-" : undefined)
 }
 
 /** Returns undefined if the character is blank, or what pdf.js reads is right. */

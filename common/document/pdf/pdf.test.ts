@@ -534,12 +534,16 @@ test("signs of bitmap fonts that name them are read, and digits beside them are 
 })
 
 test("Greek letters and signs that Ghostscript declares others are read by their codes in TeX's fonts", async () => {
-  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <0c> <00b4> <14> <0066> endbfchar"
+  const codes =
+    "1 begincodespacerange <00> <ff> endcodespacerange 4 beginbfchar <0c> <00b4> <14> <0066> <10> <0002> <11> <0002> endbfchar"
   const font = (name: string) =>
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+${name}/ToUnicode 5 0 R${sizes(600)}>>`
-  const page = text(10, "50 500 Td (for ) Tj /CMMI10 10 Tf (\\014) Tj /CMSY10 10 Tf (\\024 \\024) Tj /F 10 Tf (5) Tj")
-  const fonts = `/Font<<${HELVETICA}${["CMMI10", "CMSY10"].map(font).join("")}>>`
-  expect(await textOf(page, fonts, stream(codes))).toBe("for β≤ ≤5")
+  const page = text(
+    10,
+    "50 500 Td (for ) Tj /CMMI10 10 Tf (\\014) Tj /CMSY10 10 Tf (\\024 \\024) Tj /CMEX10 10 Tf (\\020) Tj /F 10 Tf (5) Tj /CMEX10 10 Tf (\\021) Tj"
+  )
+  const fonts = `/Font<<${HELVETICA}${["CMMI10", "CMSY10", "CMEX10"].map(font).join("")}>>`
+  expect(await textOf(page, fonts, stream(codes))).toBe("for β≤ ≤(5)")
 })
 
 test.each([

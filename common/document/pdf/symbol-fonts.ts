@@ -18,6 +18,8 @@ export interface SymbolFont {
   hasSignsOnly: boolean
   /** What is printed for the characters that have been looked up. */
   printed: Map<string, string>
+  /** The characters that stand for several signs, so that only the code of each letter tells which one it is. */
+  ambiguous: Set<string>
   /** The signs that pdf.js leaves out, by their codes. Those of all other characters that have been looked up are undefined. */
   leftOut: Map<number, string | undefined>
 }
@@ -104,9 +106,11 @@ function learnJoined(text: string, known: SymbolFont | undefined) {
 function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   const { unicode, originalCharCode: code } = glyph
   known.leftOut.set(code, leftOutSign(font, known, glyph))
-  if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite)
-    known.printed.set(unicode, texCharacter(code, known.encoding))
-  else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
+  if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite) {
+    const sign = texCharacter(code, known.encoding)
+    if ((known.printed.get(unicode) ?? sign) !== sign) known.ambiguous.add(unicode)
+    known.printed.set(unicode, sign)
+  } else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
     known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
 }
 
@@ -131,7 +135,7 @@ function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items:
     : FAMILIES.find(([pattern]) => pattern.test(font.name ?? ""))?.[1]
   const isKeyed = !known && hasKeys(font, glyphs)
   const hasSignsOnly = isKeyed || known?.family !== undefined || hasNamedSigns(font)
-  return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map(), leftOut: new Map() }
+  return { ...known, hasKeys: isKeyed, hasSignsOnly, printed: new Map(), ambiguous: new Set(), leftOut: new Map() }
 }
 
 const bitmapFontOf = (

@@ -3,6 +3,7 @@
 
 import type { PDFPageProxy, TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
 import { restoreLeftOut } from "#common/document/pdf/left-out.ts"
+import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import {
   hasCodes,
   isMisnamed,
@@ -12,6 +13,7 @@ import {
 } from "#common/document/pdf/symbol-fonts.ts"
 import { hasCharacter, type TexEncoding, texCharacter } from "#common/document/pdf/tex-encoding.ts"
 import { isBlank } from "#common/document/pdf/text-item.ts"
+import { isPartOf } from "#common/document/pdf/unmapped.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 
 /** Without the signs that PDFs write for similar ones, such as "*" for "∗". */
@@ -71,11 +73,12 @@ export async function restoreSymbols(
   const isUnknown = fonts.areIncomplete || hasUnknownSigns(printed, styles, fonts)
   const lacksSigns = isUnknown && (await learnFonts(page, printed, fonts))
   const items = lacksSigns ? await restoreLeftOut(page, printed, fonts) : printed
+  const ambiguous = await ambiguousLetters(page, items, fonts)
   return items.map((item) => {
     const font = fonts.byName.get(item.fontName)
     const isCoded = font !== undefined && (font.hasSignsOnly || hasCodes(font))
     if (!isCoded && !RESTORABLE.test(item.str)) return item
-    const str = restorePieces(signsOf(item.str, font))
+    const str = restorePieces(signsOf(tellApart(item, font, ambiguous), font))
       .replace(SYMBOLS, (character) => fromSymbolFont(character.charCodeAt(0), font?.family))
       // pdf.js can join a word with one in another font.
       .replace(CONTROL_CHARACTERS, (character) => printedInAnyFont(character, fonts) ?? character)
@@ -86,6 +89,25 @@ export async function restoreSymbols(
       .replace(SWAPPED_LIGATURE, (ligature) => Buffer.from(ligature, "utf16le").swap16().toString("utf16le"))
     return str === item.str ? item : { ...item, str }
   })
+}
+
+async function ambiguousLetters(page: PDFPageProxy, items: readonly TextItem[], { byName }: SymbolFonts) {
+  const isAmbiguous = (text: string, font: string) => {
+    const characters = byName.get(font)?.ambiguous
+    return characters !== undefined && characters.size > 0 && Array.from(text).some((each) => characters.has(each))
+  }
+  if (!items.some(({ str, fontName }) => isAmbiguous(str, fontName))) return []
+  return (await lettersOf(page)).filter(({ text, font }) => isAmbiguous(text, font))
+}
+
+/** Ghostscript can declare "(" and ")" the same character. */
+function tellApart(item: TextItem, font: SymbolFont | undefined, letters: readonly Letter[]) {
+  const drawn = letters.filter((letter) => isPartOf(item, letter))
+  if (!font?.encoding || drawn.length === 0) return item.str
+  const { ambiguous, encoding } = font
+  return item.str.replace(/./gsu, (character) =>
+    ambiguous.has(character) && drawn[0] ? texCharacter(drawn.shift()!.fontCode, encoding) : character
+  )
 }
 
 export const restorePieces = (text: string) =>

@@ -39,7 +39,7 @@ export async function restoreUnmapped(page: PDFPageProxy, items: readonly TextIt
 const isUnmapped = ({ text, fontCode }: Letter) => text === UNMAPPED && fontCode > 0
 const keyOf = ({ font, fontCode }: Letter) => `${font} ${fontCode}`
 
-function isPartOf({ fontName, transform, width, height }: TextItem, { font, left, right, bottom }: Letter) {
+export function isPartOf({ fontName, transform, width, height }: TextItem, { font, left, right, bottom }: Letter) {
   const [start, baseline] = transform.slice(4) as [number, number]
   const distance = Math.max(start - left, right - start - width, Math.abs(bottom - baseline))
   return font === fontName && distance < height * MAX_SHIFT

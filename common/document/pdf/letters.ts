@@ -52,15 +52,19 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
   function show(glyphs: readonly (Glyph | number)[]) {
     const { font, size, scale } = state
     const fontMatrix = fontOf(page, font).fontMatrix || [0.001, 0, 0, 0.001, 0, 0]
+    const [a, b, c, d, startX, startY] = Util.transform(pageMatrix, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
+    // Along the line and across it, also on a page that is rotated.
+    const length = Math.hypot(a, b)
+    const height = fontMatrix[0] === 1 ? undefined : Math.hypot(c, d) * size
+    let advance = 0
     for (const glyph of glyphs) {
-      const [a, b, c, d, x, y] = Util.transform(pageMatrix, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
+      const x = startX + a * advance
+      const y = startY + b * advance
       const isGap = typeof glyph === "number"
       const width = scale * (isGap ? (-glyph * size) / 1000 : glyph.width * fontMatrix[0]! * size)
       const spacing = isGap ? 0 : scale * (state.character + (glyph.isSpace ? state.word : 0))
-      text = Util.transform(text, [1, 0, 0, 1, width + spacing, 0])
+      advance += width + spacing
       if (isGap) continue
-      // Along the line and across it, also on a page that is rotated.
-      const length = Math.hypot(a, b)
       const shiftBefore = shift
       if (FORMAT_MARK.test(glyph.unicode)) shift += width * length
       const code = codeOf(glyph.operatorListId)
@@ -70,7 +74,6 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
       const left = (x * a + y * b) / length
       const right = left + width * length
       const bottom = (y * a - x * b) / length
-      const height = fontMatrix[0] === 1 ? undefined : Math.hypot(c, d) * size
       const { originalCharCode: fontCode, unicode } = glyph
       const character = {
         code,
@@ -81,6 +84,7 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
       }
       letters.push({ font, size: height, ...character, shift: shiftBefore, left, right, bottom })
     }
+    text = Util.transform(text, [1, 0, 0, 1, advance, 0])
   }
 
   for (const [index, operator] of fnArray.entries()) {

@@ -74,7 +74,7 @@ export const hasNamedSigns = ({ name: font = "", differences = new Map<number, s
 
 /** The sign of a font whose characters are drawings, if pdf.js knows only its code. */
 export function drawnSign({ operatorListId: name = "", originalCharCode, unicode }: Glyph) {
-  const sign = unicode === String.fromCharCode(originalCharCode) ? signOfName(name) : undefined
+  const sign = name && unicode === String.fromCharCode(originalCharCode) ? signOfName(name) : undefined
   return sign === unicode ? undefined : sign
 }
 

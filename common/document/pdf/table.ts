@@ -33,7 +33,7 @@ const MAX_ROWS = 50
 /** How far the letters of one row are from a common baseline, in letter heights. Fonts differ in this. */
 const MAX_SHIFT = 0.35
 /** The distance between two lines of a cell. The lower half of a fraction is closer to its line. */
-const MIN_STEP = 0.8
+const MIN_STEP = 0.72
 /** The most lines of a cell behind which the rest of its row is looked for. */
 const MAX_CELL_LINES = 12
 

@@ -11,6 +11,8 @@ const WIDTHS: Record<string, number> = { ",": 0.28, ";": 0.28, "∑": 1.05, "∫
 const OTHER_WIDTH = 0.95
 /** Between the parts of a root. Lines of text are further apart. */
 const MAX_STEP = 0.8
+/** Some fonts draw a bar twice in nearly the same place. */
+const MIN_STEP = 0.3
 const SAME_PLACE = 0.01
 const BAR = /^[|‖∣∥]$/
 /** How far the middle of a tall bar is above its line. */
@@ -54,7 +56,12 @@ export function joinBars(items: readonly TextItem[]) {
   let top: TextItem | undefined
   let above: TextItem | undefined
   for (const item of items) {
-    const isPart = top && above?.str === item.str && BAR.test(item.str) && isNextPart(item, above)
+    const isPart =
+      top &&
+      above?.str === item.str &&
+      BAR.test(item.str) &&
+      isNextPart(item, above) &&
+      bottomOf(above) - bottomOf(item) > MIN_STEP * item.height
     if (isPart) {
       const end = 2 * bottomOf(item) - bottomOf(above!)
       const bar = { ...item, transform: item.transform.with(5, (bottomOf(top!) + end) / 2 - MIDDLE * item.height) }

@@ -14,7 +14,7 @@ const MAX_STEP = 0.8
 /** Some fonts draw a bar twice in nearly the same place. */
 const MIN_STEP = 0.3
 const SAME_PLACE = 0.01
-const BAR = /^[|‖∣∥]$/
+const BAR = /^[|‖∣∥]\s*$/
 /** How far the middle of a tall bar is above its line. */
 const MIDDLE = 0.25
 const MIN_SPACE = 0.1
@@ -58,7 +58,7 @@ export function joinBars(items: readonly TextItem[]) {
   for (const item of items) {
     const isPart =
       top &&
-      above?.str === item.str &&
+      above?.str.trim() === item.str.trim() &&
       BAR.test(item.str) &&
       isNextPart(item, above) &&
       bottomOf(above) - bottomOf(item) > MIN_STEP * item.height

@@ -155,8 +155,9 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   const bitmapText = drawn.length * 3 > texts.length ? await readBitmapText(page) : undefined
   if (bitmapText) return { page, ...bitmapText, items: joinBars(bitmapText.items) }
   const mapped = await restoreUnmapped(page, moveAccents(texts))
-  const restored = joinBars(await restoreSymbols(page, mapped, styles, symbolFonts))
-  const hasFormulas = mapped.some(({ str }) => str.includes(EQUALS_SIGN))
+  const symbols = await restoreSymbols(page, mapped, styles, symbolFonts)
+  const restored = joinBars(symbols)
+  const hasFormulas = restored !== symbols || mapped.some(({ str }) => str.includes(EQUALS_SIGN))
   return { page, items: await joinFormulas(page, restored, styles, hasFormulas), isUncertain: false }
 }
 

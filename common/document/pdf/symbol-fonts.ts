@@ -120,6 +120,7 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
  */
 export const isMisnamed = (character: string, font: SymbolFont) =>
   hasCodes(font) &&
+  character.length === 1 &&
   !SIMILAR.test(character) &&
   !hasCharacter(character, font.encoding) &&
   (ACCENTED.test(character) || texCharacter(character.charCodeAt(0), font.encoding) !== character)

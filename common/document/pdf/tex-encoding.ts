@@ -149,5 +149,5 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   // In the font of large brackets, these codes are a pair, so they have the same width.
   const isPair = (code: number) => widths.get(code) === widths.get(code + 1)
   if ([0x00, 0x02].some((code) => uses(code) && !isPair(code))) return "OMS"
-  return usesRange(0x30, 0x39) || uses(0x28, 0x2c, 0x2e, 0x2d) ? "OT1" : "OML"
+  return usesRange(0x30, 0x39) || uses(0x28, 0x2c, 0x2e, 0x2d) ? textEncoding : "OML"
 }

@@ -48,7 +48,10 @@ function isNextPart({ height, transform }: TextItem, { transform: above }: TextI
   return step > 0 && step < MAX_STEP && Math.abs(transform[4] - above[4]) < SAME_PLACE * height
 }
 
-/** Joins the parts of the tall bars of |a/b|, and puts each bar on the line of what is beside it. */
+/**
+ * Joins the parts of the tall bars of |a/b|, and puts each bar on the line of what is beside it. Returns the same items if there
+ * are none.
+ */
 export function joinBars(items: readonly TextItem[]) {
   if (!items.some(({ str }) => BAR.test(str))) return items
   const joined: TextItem[] = []
@@ -72,7 +75,7 @@ export function joinBars(items: readonly TextItem[]) {
     if (!isPart && !isBlank(item)) top = item
     if (!isBlank(item)) above = item
   }
-  return linkBars(joined, bars)
+  return bars.size > 0 ? linkBars(joined, bars) : items
 }
 
 /** For pdf.js, a line ends at each part of a bar. */

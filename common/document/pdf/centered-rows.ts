@@ -61,11 +61,15 @@ function readRow(lines: readonly Line[], start: number): Row {
   return row
 }
 
-/** A line can have the end of a cell and the beginning of the next one. */
+/**
+ * A line can have the end of a cell and the beginning of the next one. What begins below all others is in several rows, or behind
+ * the table.
+ */
 function addCell(row: Row, cell: Cell) {
   const last = row.cells.at(-1)
   if (last && isBelow(cell, last, row.height)) last.push(cell)
-  else if (cell.left > row.right + MIN_GAP * row.height) row.cells.push([cell])
+  else if (cell.left > row.right + MIN_GAP * row.height && cell.bottom > row.bottom - MAX_SHIFT * row.height)
+    row.cells.push([cell])
   else return false
   row.right = Math.max(row.right, cell.right)
   row.top = Math.max(row.top, cell.bottom)

@@ -79,3 +79,13 @@ test("what is behind a fraction is no cell of the table above", () => {
   ]
   expect(joinLines(lines)).toBe("a b c\nt = 3p\nm x (e − d) (5)")
 })
+
+test("a cell beside several rows doesn't keep the first of them from being read as one", () => {
+  const row = (at: number, name: string, value: string) => [
+    rowOf(at, [name, 50, 100], ["4.0", 150, 165], ["Interest", 200, 240, 6]),
+    { ...rowOf(at, ["Only", 200, 225, -6], [value, 300, 315]), bottom: 694 - 12 * at }
+  ]
+  const heading = rowOf(-1.6, ["Term", 50, 75], ["Rate", 150, 170], ["Type", 200, 220], ["Rate", 300, 320])
+  const table = [heading, ...row(0, "1 Year", "4.7"), rowOf(4, ["Partial", 350, 385]), ...row(3, "2 Years", "4.4")]
+  expect(joinLines(table).split("\n")[1]).toBe("1 Year\t4.0\tInterest Only\t4.7")
+})

@@ -1,6 +1,7 @@
 // The parts of a formula in a PDF with their places, and what has been joined of them.
 
 import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
+import type { TallBar } from "#common/document/pdf/layout/signs.ts"
 
 export interface Box {
   left: number
@@ -57,7 +58,8 @@ export function textsOf(items: readonly TextItem[], styles: Record<string, TextS
       left,
       right: left + width - (str.endsWith(" ") ? blankWidth(item) : 0),
       top: hangs ? base : base + ASCENT * height,
-      foot: base - (hangs ? HANGING_DESCENT : DESCENT) * height
+      foot: base - (hangs ? HANGING_DESCENT : DESCENT) * height,
+      ...("reach" in item && (item as TallBar).reach)
     }
   })
 }

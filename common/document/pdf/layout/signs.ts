@@ -19,6 +19,11 @@ const BAR = /^[|‖∣∥]\s*$/
 const MIDDLE = 0.25
 const MIN_SPACE = 0.1
 
+/** A bar with its upper and lower end. */
+export interface TallBar extends TextItem {
+  reach: { top: number; foot: number }
+}
+
 export function separateSigns(items: readonly TextItem[]) {
   const separated: TextItem[] = []
   /** The part of a root that has been drawn last. */
@@ -67,7 +72,9 @@ export function joinBars(items: readonly TextItem[]) {
       bottomOf(above) - bottomOf(item) > MIN_STEP * item.height
     if (isPart) {
       const end = 2 * bottomOf(item) - bottomOf(above!)
-      const bar = { ...item, transform: item.transform.with(5, (bottomOf(top!) + end) / 2 - MIDDLE * item.height) }
+      const transform = item.transform.with(5, (bottomOf(top!) + end) / 2 - MIDDLE * item.height)
+      // The last part can have a space behind it.
+      const bar: TallBar = { ...top!, transform, hasEOL: item.hasEOL, reach: { top: bottomOf(top!), foot: end } }
       joined.splice(joined.findLastIndex((each) => !isBlank(each)))
       joined.push(bar)
       bars.add(bar)

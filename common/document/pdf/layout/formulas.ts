@@ -130,7 +130,7 @@ function settle(pieces: readonly Piece[]): Piece[] {
     isJoined(piece) &&
     piece.kind === "fraction" &&
     !neighbourOf(piece, pieces) &&
-    !pieces.some((other) => isOperatorBeside(other, piece))
+    !pieces.some((other) => isOperatorBeside(other, piece) || isBarBeside(other, piece))
   const alone = new Set(pieces.filter(isAlone))
   if (alone.size === 0) return [...pieces]
   return settle(pieces.flatMap((piece) => (isJoined(piece) && alone.has(piece) ? piece.parts.flat() : [piece])))
@@ -141,6 +141,14 @@ const isOperatorBeside = (piece: Piece, fraction: Joined) =>
   isJoined(piece) &&
   piece.kind === "operator" &&
   Math.abs(piece.middle - fraction.middle) < MAX_OPERATOR_RISE * fraction.height &&
+  gapBetween(piece, fraction) < MAX_GAP * fraction.height
+
+/** Whether a fraction is in a determinant. */
+const isBarBeside = (piece: Piece, fraction: Joined) =>
+  !isJoined(piece) &&
+  "reach" in piece.item &&
+  fraction.middle > piece.foot &&
+  fraction.middle < piece.top &&
   gapBetween(piece, fraction) < MAX_GAP * fraction.height
 
 /** The nearest text on the line of a fraction or an operator. */

@@ -202,6 +202,26 @@ describe("a shared text", () => {
     await expect.poll(tab.controller.dirty).toBe(false)
   })
 
+  test("adds to a restored draft what is typed before the shared text arrives", async () => {
+    const { service, tab: first } = await openTab()
+    const peer = await service.openPeer("main.tex")
+    await service.cut()
+    first.type("草稿")
+    first.unmount()
+    peer.insert(0, "同事")
+    await service.mend()
+    await expect.poll(() => service.stored()).toBe("同事引言。")
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const { collaboration } = service.operations
+    service.latex.collaboration.mockImplementationOnce((id) => promise.then(() => collaboration(id)))
+    const tab = await mountLatexTab(service)
+    await expect.poll(() => tab.state.content).toContain("草稿")
+    tab.type("早")
+    resolve()
+    await tab.ready()
+    await expect.poll(() => service.stored()).toBe("同事引言。草稿早")
+  })
+
   test("keeps a draft of a text that is too long for the browser's storage", async () => {
     const { service, tab: first } = await openTab()
     const long = "a".repeat(3_000_000)

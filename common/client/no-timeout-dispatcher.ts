@@ -17,8 +17,9 @@ interface OwnDispatcher {
 
 let own: OwnDispatcher | undefined
 
-/** Makes a dispatcher of the same class as Node's own, which can't be imported. */
+/** Makes a dispatcher of the same class as Node's own, which can't be imported. One of a plugin is used as it is. */
 function dispatcherLike(model: Dispatcher) {
+  if (!/^(Agent|EnvHttpProxyAgent)$/.test(model.constructor.name)) return model
   const began = Date.now() - performance.now()
   if (own?.model !== model || Math.abs(began - own.began) > 1000) {
     const DispatcherClass = model.constructor as new (options: object) => Dispatcher

@@ -4,6 +4,12 @@ import { type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
 
 const recordsIn = (value: unknown) => listOf(value).map(recordOf)
 
+/** Ollama has no place for other files, such as PDFs. */
+export const hasOnlyTextAndImages = ({ messages }: JsonRecord) =>
+  recordsIn(messages)
+    .flatMap(({ content }) => recordsIn(content))
+    .every(({ type }) => type === "text" || type === "image_url")
+
 /** `contextLength` is how many tokens the model can read and write in all. */
 export function toOllamaRequest(request: JsonRecord, contextLength: number) {
   const { model, stream = false, messages, tools, reasoning_effort: effort, response_format: format } = request

@@ -38,7 +38,8 @@ const overflowPatterns = [
 
 /** Returns the length of the context window in tokens, if the message names it. */
 export function windowIn(text: string) {
-  const [, tokens] = /(?:n_ctx|context (?:length|size|window))[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
+  // LM Studio writes "the context length (n_keep: 5000>= n_ctx: 4096)".
+  const [, tokens] = /n_ctx\W*(\d+)/.exec(text) ?? /context (?:length|size|window)[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
   return tokens === undefined ? undefined : Number(tokens.replaceAll(",", ""))
 }
 

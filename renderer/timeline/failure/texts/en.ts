@@ -10,7 +10,7 @@ const texts = {
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
   "ui.failure.overflow":
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
-  "ui.failure.window": "This model’s context is too short for the assistant’s own instructions.",
+  "ui.failure.window": "This model’s context is too short for the assistant’s instructions and your text.",
   "ui.failure.tools": "This model can’t use tools, so it can’t read your files. Choose one that can, such as qwen3.",
   "ui.failure.memory":
     "The computer has too little free memory for this model. Close other programs, or choose a smaller model.",

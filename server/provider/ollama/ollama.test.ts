@@ -12,7 +12,7 @@ const lines = (...pieces: readonly object[]) =>
   })
 
 /** Asks a server that answers as the given one, and returns what was sent and heard. */
-async function ask(baseURL: string, answers: Readonly<Record<string, () => Response>>) {
+async function ask(baseURL: string, answers: Readonly<Record<string, () => Response>>, instructions = "Help.") {
   const sent: { readonly path: string; readonly body: JsonRecord }[] = []
   const server = async (input: Parameters<typeof fetch>[0], init?: RequestInit) => {
     const path = new URL(String(input)).pathname
@@ -24,7 +24,7 @@ async function ask(baseURL: string, answers: Readonly<Record<string, () => Respo
   const picture = { type: "data", data: "iVBORw0KGgo=" } as const
   const { stream } = await model.doStream({
     prompt: [
-      { role: "system", content: "Help." },
+      { role: "system", content: instructions },
       { role: "user", content: [{ type: "file", mediaType: "image/png", data: picture }] },
       { role: "assistant", content: [{ type: "tool-call", toolCallId: "c1", toolName: "read", input: { n: 1 } }] },
       {
@@ -130,4 +130,10 @@ it.each([
 ])("reports %s as such", async (_, chat, reason) => {
   const failure = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat }).catch((error) => error)
   assert.match(`${failure.message} ${JSON.stringify(failure)}`, reason)
+})
+
+it("asks no version of Ollama to read more than fits, because earlier ones drop the beginning in silence", async () => {
+  const short = { ...ollama, "/api/show": () => Response.json({ model_info: { "qwen3.context_length": 100 } }) }
+  const sent = await ask("http://short.test:11434/v1", short, "鹭".repeat(200)).catch((error) => error.message)
+  assert.match(sent, /exceeds the context length \(100 tokens\)/)
 })

@@ -55,6 +55,8 @@ const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[
   },
   { cause: "window", pattern: /context of the model is too short/ },
   { cause: "tools", pattern: /not support (tools|function|tool.?(use|call))|tool.?(use|call).{0,20}not supported/i },
+  // llama.cpp answers 500 to these, but waiting doesn't help.
+  { cause: "unknown", pattern: /requires --jinja|roles must alternate|input is not supported/i },
   { cause: "memory", pattern: /out of memory|more system memory|insufficient (system resources|memory)/i },
   { cause: "signIn", pattern: /ollama signin/ },
   { cause: "model", pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },

@@ -11,6 +11,7 @@ export const remedies = {
   key: "provider",
   address: "provider",
   unreachable: "provider",
+  notRunning: "provider",
   balance: "model",
   model: "model",
   refused: "model",
@@ -57,6 +58,8 @@ const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[
   { cause: "tools", pattern: /not support (tools|function|tool.?(use|call))|tool.?(use|call).{0,20}not supported/i },
   // llama.cpp answers 500 to these, but waiting doesn't help.
   { cause: "unknown", pattern: /requires --jinja|roles must alternate|input is not supported/i },
+  // Only if the provider's own address is on this computer. The same code can come from a proxy that has ended.
+  { cause: "notRunning", pattern: /reached at https?:\/\/(127\.|localhost|\[::1\])\S* \(ECONNREFUSED\)/ },
   { cause: "memory", pattern: /out of memory|more system memory|insufficient (system resources|memory)/i },
   { cause: "signIn", pattern: /ollama signin/ },
   { cause: "model", pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },

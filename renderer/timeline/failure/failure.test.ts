@@ -17,6 +17,8 @@ test.each([
   [400, "registry.ollama.ai/library/gemma3:4b does not support tools", "tools"],
   [400, "model requires more system memory (12.0 GiB) than is available (7.5 GiB)", "memory"],
   [400, 'Ollama runs this model in its cloud. Run "ollama signin" in a terminal first', "signIn"],
+  [0, 'The provider "a" cannot be reached at http://127.0.0.1:11434/v1 (ECONNREFUSED).', "notRunning"],
+  [0, 'The provider "a" cannot be reached at https://a.test/v1 (ECONNREFUSED).', "unreachable"],
   [500, "tools param requires --jinja flag", "unknown"],
   [0, "the proxy answers 407", "unreachable"],
   [0, "Cannot connect to API: getaddrinfo ENOTFOUND api.example.test", "address"],

@@ -18,6 +18,7 @@ it.each([
   ["Total tokens of image and text exceed max message tokens.", true],
   ["Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4096. Given: 4000 `inputs` tokens", true],
   ["Input validation error: `inputs` must have less than 2048 tokens. Given: 3000", true],
+  ["However, the model is loaded with context length of only 4096 tokens, which is not enough.", true],
   ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]

@@ -10,7 +10,7 @@ export const turnEnds = {
   tooLong:
     "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more.",
   windowTooSmall:
-    "The context of the model is too short for the assistant's instructions. If it runs on your computer, set its context length to 16,384 tokens or more in the program that runs it. Otherwise choose another model.",
+    "The context of the model is too short for the assistant's instructions and your text. If it runs on your computer, set its context length to 16,384 tokens or more in the program that runs it. Otherwise choose another model.",
   withoutReason: "The model ended three answers in a row without saying why."
 } as const
 

@@ -167,7 +167,7 @@ it.live("a question that is too long gives an error, not an answer to a part of 
   })
 )
 
-it.live("after a summary request that was itself too long, the next one sends less of the conversation", () =>
+it.live("a summary request that is itself too long is sent again with less of the conversation", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
@@ -175,15 +175,33 @@ it.live("after a summary request that was itself too long, the next one sends le
     yield* Effect.promise(async () => {
       const session = await server.session()
       await server.prompt(session, "1,".repeat(8000))
-      const summary = server.request("POST", `/session/${session.id}/summarize`, {
-        providerID: "scripted",
-        modelID: "m1"
-      })
-      assert.match(String(await summary.catch((error) => error)), /ContextOverflowError/)
+      await server.request("POST", `/session/${session.id}/summarize`, { providerID: "scripted", modelID: "m1" })
       assert.strictEqual(textOf(await server.prompt(session, "When do they return?")), "In spring.")
     })
     const [, refused, taken] = model.requests.map(({ body }) => JSON.stringify(body).length)
     assert.isBelow(taken!, refused! * 0.6)
+  })
+)
+
+it.live("a long conversation goes on with a model that can read only a tenth of it", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const refusal = { status: 400, body: { error: { message: "exceeds the available context size (16384 tokens)" } } }
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      for (let chapter = 0; chapter < 8; chapter++) {
+        model.say("Read.")
+        await server.prompt(session, "heron ".repeat(12_000))
+      }
+      model.forget()
+      model.otherwise = (request) => {
+        const reply = within(16_384, () => "In spring.")(request)
+        return reply === tooLong ? refusal : reply
+      }
+      assert.strictEqual(textOf(await server.prompt(session, "When do they return?")), "In spring.")
+      assert.lengthOf(model.requests, 3)
+    })
   })
 )
 

@@ -439,6 +439,22 @@ it.live("a summary request that is too long is repeated with less text, and a fi
   })
 )
 
+it.live("a conversation is also summarised for a model whose window only its refusal names", () =>
+  Effect.gen(function* () {
+    const { model, create, messages, turn } = yield* start({ window: 0 })
+    const message = "request (30000 tokens) exceeds the available context size (16384 tokens), try increasing it"
+    model.say("读了", { status: 400, body: { error: { message } } }, "摘要", "好")
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      await turn(id, "heron ".repeat(20_000))
+      await turn(id, "说了什么？")
+      assert.include(JSON.stringify((await messages(id)).at(-1)), "好")
+    })
+    // In bytes, of which a token has about four.
+    assert.isBelow(JSON.stringify(model.requests[2]?.body).length, 16_384 * 4)
+  })
+)
+
 it.live("a model that reads the same again after each summary is stopped", () =>
   Effect.gen(function* () {
     const { model, server, create, turn } = yield* start({ window: 16_000 })

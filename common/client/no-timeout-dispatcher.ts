@@ -8,11 +8,16 @@ interface Dispatcher {
  */
 export const connectionLimits = { keepAliveMaxTimeout: 4000 }
 
+/**
+ * Whether the computer may have slept since the last request. No timer ran then, so its connections are still kept. The
+ * clocks of macOS and Windows go on during a sleep, so that only the time since then can tell.
+ */
+export const mayHaveSlept = (lastRequestAt: number) => Math.abs(Date.now() - lastRequestAt) > 60_000
+
 interface OwnDispatcher {
   readonly model: Dispatcher
   readonly dispatcher: Dispatcher
-  /** When the process began, by the time of day. It is later after a sleep, during which no timer ran. */
-  readonly began: number
+  lastRequestAt: number
 }
 
 let own: OwnDispatcher | undefined
@@ -20,11 +25,11 @@ let own: OwnDispatcher | undefined
 /** Makes a dispatcher of the same class as Node's own, which can't be imported. One of a plugin is used as it is. */
 function dispatcherLike(model: Dispatcher) {
   if (!/^(Agent|EnvHttpProxyAgent)$/.test(model.constructor.name)) return model
-  const began = Date.now() - performance.now()
-  if (own?.model !== model || Math.abs(began - own.began) > 1000) {
+  if (own?.model !== model || mayHaveSlept(own.lastRequestAt)) {
     const DispatcherClass = model.constructor as new (options: object) => Dispatcher
-    own = { model, dispatcher: new DispatcherClass(connectionLimits), began }
+    own = { model, dispatcher: new DispatcherClass(connectionLimits), lastRequestAt: 0 }
   }
+  own.lastRequestAt = Date.now()
   return own.dispatcher
 }
 

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { isContextOverflow } from "#server/llm/context-overflow.ts"
+import { isContextOverflow, windowIn } from "#server/llm/context-overflow.ts"
 
 it.each([
   ["prompt is too long: 213462 tokens > 200000 maximum", true],
@@ -18,7 +18,15 @@ it.each([
   ["Total tokens of image and text exceed max message tokens.", true],
   ["Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4096. Given: 4000 `inputs` tokens", true],
   ["Input validation error: `inputs` must have less than 2048 tokens. Given: 3000", true],
+  ["However, the model is loaded with context length of only 4096 tokens, which is not enough.", true],
   ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]
 ])("%s: %s", (text, expected) => assert.strictEqual(isContextOverflow(text), expected))
+
+it.each([
+  ["greater than the context length (n_keep: 5326>= n_ctx: 4096). Try to load the model with", 4096],
+  ["request (5326 tokens) exceeds the available context size (4096 tokens), try increasing it", 4096],
+  ["This model's maximum context length is 131,072 tokens. However, you requested 140,000 tokens", 131_072],
+  ["the request exceeds the available context size, try increasing it", undefined]
+])("%s: %s tokens", (text, expected) => assert.strictEqual(windowIn(text), expected))

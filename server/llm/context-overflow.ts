@@ -20,7 +20,7 @@ const overflowPatterns = [
   /exceeded model token limit/i,
   /context[_ ]length[_ ]exceeded/i,
   /request entity too large/i,
-  /context length is only \d+ tokens/i,
+  /context length (?:is|of) only \d+ tokens/i,
   /input length.*exceeds.*context length/i,
   /prompt too long; exceeded (?:max )?context length/i,
   /too large for model with \d+ maximum context length/i,
@@ -38,7 +38,8 @@ const overflowPatterns = [
 
 /** Returns the length of the context window in tokens, if the message names it. */
 export function windowIn(text: string) {
-  const [, tokens] = /(?:n_ctx|context (?:length|size|window))[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
+  // LM Studio writes "the context length (n_keep: 5000>= n_ctx: 4096)".
+  const [, tokens] = /n_ctx\W*(\d+)/.exec(text) ?? /context (?:length|size|window)[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
   return tokens === undefined ? undefined : Number(tokens.replaceAll(",", ""))
 }
 

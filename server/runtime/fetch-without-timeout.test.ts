@@ -36,7 +36,12 @@ it("uses a proxy that is set after the first request", async () => {
   assert.deepStrictEqual(requests, ["/here", "http://provider.test/there"])
 })
 
-it("opens a new connection after the computer has slept, because the old one is dead", async () => {
+it.each([
+  ["", ""],
+  [" through a proxy", "http://127.0.0.1:9"]
+])("opens a new connection%s after the computer has slept, because the old one is dead", async (_, proxy) => {
+  vi.stubEnv("https_proxy", proxy)
+  vi.stubEnv("no_proxy", "")
   const connections = new Set<object>()
   const server = createServer(({ socket }, response) => void response.end(`${connections.add(socket).size}`))
   server.keepAliveTimeout = 300_000

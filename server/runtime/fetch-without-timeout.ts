@@ -2,7 +2,7 @@
 
 import type { LookupFunction } from "node:net"
 import type { RequestInit as UndiciInit } from "undici"
-import { connectionLimits, noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
+import { connectionLimits, mayHaveSlept, noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
 import { isLoopback } from "#common/loopback.ts"
 import { proxyFor } from "#common/proxy.ts"
 
@@ -11,11 +11,15 @@ export const fetchWithoutTimeout = makeFetch()
 
 /** `lookup` finds the address of each host, unless a proxy does. */
 export function makeFetch(lookup?: LookupFunction): typeof fetch {
-  let transport: { readonly proxy: string; readonly opened: ReturnType<typeof openTransport> } | undefined
+  let transport:
+    | { readonly proxy: string; readonly opened: ReturnType<typeof openTransport>; lastRequestAt: number }
+    | undefined
   return async (input, init) => {
     const proxy = proxyFor("https", process.env)
     // The proxy can change while the server runs: the desktop sets it when the system's proxy is switched on.
-    if (transport?.proxy !== proxy) transport = { proxy, opened: openTransport(lookup) }
+    if (transport?.proxy !== proxy || mayHaveSlept(transport.lastRequestAt))
+      transport = { proxy, opened: openTransport(lookup), lastRequestAt: 0 }
+    transport.lastRequestAt = Date.now()
     const request = await transport.opened
     // undici and TypeScript's DOM library have different types for the same standard.
     return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response

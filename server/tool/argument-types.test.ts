@@ -31,6 +31,7 @@ it.each([
     { path: "a", limit: null, parent: null },
     { path: "a", parent: null }
   ],
+  [{ path: "", limit: "", names: "null", all: "None" }, { path: "" }],
   // These texts are meant as they are, or nobody knows what is meant.
   [{ path: "3" }, { path: "3" }],
   [{ path: '["a"]' }, { path: '["a"]' }],

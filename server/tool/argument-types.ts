@@ -22,13 +22,15 @@ export function correctTypes(value: unknown, schema: unknown): unknown {
   if (!hasType(meant)) return value
   if (Array.isArray(meant)) return meant.map((item) => correctTypes(item, items))
   if (!isRecord(meant) || !isRecord(properties)) return meant
-  const isLeftOut = (name: string) =>
-    isRecord(properties[name]) &&
-    typeof properties[name]["type"] === "string" &&
-    !(Array.isArray(required) && required.includes(name))
+  const isLeftOut = (name: string, member: unknown) => {
+    const type = isRecord(properties[name]) && properties[name]["type"]
+    if (typeof type !== "string" || (Array.isArray(required) && required.includes(name))) return false
+    // An empty text can be meant, but not as a number.
+    return member === null || (type !== "string" && ["", "null", "None"].includes(member as string))
+  }
   return Object.fromEntries(
     Object.entries(meant)
-      .filter(([name, member]) => member !== null || !isLeftOut(name))
+      .filter(([name, member]) => !isLeftOut(name, member))
       .map(([name, member]) => [name, correctTypes(member, properties[name])])
   )
 }

@@ -242,7 +242,7 @@ const documentTypes = `tex ltx sty cls bst bib md markdown txt log out html? doc
   ac[nr] alg gl[gos]`
 
 const documents = new RegExp(
-  String.raw`(?<!(?:^|/)CMakeLists|requirements|constraints)\.(${documentTypes.split(/\s+/).join("|")})$`,
+  String.raw`(?<!(?:^|[\\/])CMakeLists|requirements|constraints)\.(${documentTypes.split(/\s+/).join("|")})$`,
   "i"
 )
 export const isDocument = (path: string) => documents.test(path)

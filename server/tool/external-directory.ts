@@ -30,7 +30,11 @@ export const absolutePath = (directory: string, path: string) =>
 
 /** Resolves a path argument of a tool to the file that is meant, even if its name only looks the same. */
 export const findPath = (directory: string, path: string) =>
-  Effect.promise(() => findLookalike(absolutePath(directory, path)))
+  Effect.promise(async () => {
+    const absolute = absolutePath(directory, path)
+    // Another computer is contacted only after the user has agreed.
+    return isOnOtherHost(directory, absolute) ? absolute : findLookalike(absolute)
+  })
 
 /** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (

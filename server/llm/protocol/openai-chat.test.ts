@@ -178,6 +178,11 @@ it.each<[string, readonly object[], readonly unknown[]]>([
   ],
   ["no id", [calls({ index: 0, id: "", function: { name: "read" } })], [["read", {}]]],
   [
+    "arguments that are encoded twice",
+    [calls({ index: 0, id: "a", function: { name: "read", arguments: JSON.stringify('{"n":1}') } })],
+    [["read", { n: 1 }]]
+  ],
+  [
     "arguments that are not JSON",
     [calls({ index: 0, id: "a", function: { name: "read", arguments: "{n" } })],
     [["read", "{n"]]

@@ -1,6 +1,7 @@
 // Collects tool calls whose arguments arrive in pieces. The key identifies a call within the answer: an index or an
 // item id.
 
+import { isRecord, parseJson } from "#common/json.ts"
 import { eventError } from "#server/llm/error.ts"
 import type { StreamLifecycle, ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
@@ -86,7 +87,10 @@ export function argumentsOf(input: string): unknown {
   if (input.trim() === "") return {}
   try {
     // Some gateways start every call with an empty object, and then send the real one.
-    return JSON.parse(input.replace(/^\{\}(?=\{)/, ""))
+    const value: unknown = JSON.parse(input.replace(/^\{\}(?=\{)/, ""))
+    // Small models encode them twice.
+    const inner = typeof value === "string" ? parseJson(value) : undefined
+    return isRecord(inner) ? inner : value
   } catch {
     return input
   }

@@ -10,6 +10,7 @@ import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
+import { throughOllama } from "#server/provider/ollama/ollama.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
 interface NativeCall extends ModelCall, NativeTarget {
@@ -34,7 +35,7 @@ export function stream(call: NativeCall): NativeAnswer {
     Effect.map(llmClient.stream),
     Stream.unwrap,
     Stream.mapError(asCallError),
-    Stream.provideService(Fetch, fetchWithTimeouts(provider.options))
+    Stream.provideService(Fetch, throughOllama(fetchWithTimeouts(provider.options)))
   )
   return { ...status, stream: events }
 }

@@ -4,6 +4,12 @@ import { type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
 
 const recordsIn = (value: unknown) => listOf(value).map(recordOf)
 
+/** Ollama has no place for other files, such as PDFs. */
+export const hasOnlyTextAndImages = ({ messages }: JsonRecord) =>
+  recordsIn(messages)
+    .flatMap(({ content }) => recordsIn(content))
+    .every(({ type }) => type === "text" || type === "image_url")
+
 /** `contextLength` is how many tokens the model can read and write in all. */
 export function toOllamaRequest(request: JsonRecord, contextLength: number) {
   const { model, stream = false, messages, tools, reasoning_effort: effort, response_format: format } = request
@@ -18,6 +24,8 @@ export function toOllamaRequest(request: JsonRecord, contextLength: number) {
     truncate: false,
     shift: false,
     ...(effort !== undefined && { think: effort === "none" ? false : effort }),
+    // Titles and summaries. On a slow computer, the thoughts about a title would delay the answer by minutes.
+    ...(effort === undefined && tools === undefined && { think: false }),
     ...(format !== undefined && { format: formatOf(recordOf(format)) }),
     options: {
       num_ctx: contextLength,
@@ -83,8 +91,8 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
     const { prompt_eval_count: promptTokens = 0, eval_count: answerTokens = 0 } = piece
     const tokens = Number(promptTokens) + Number(answerTokens)
-    // After a summary, the conversation leaves room for the whole answer.
-    if (reason === "length" && tokens >= contextLength - 1)
+    // After a summary, the conversation leaves room for the whole answer. Ollama may stop shortly before the end.
+    if (reason === "length" && tokens >= contextLength - 16)
       return { error: { message: "The answer exceeds the context window", code: "context_length_exceeded" } }
     return {
       choices: [{ index: 0, delta, finish_reason: callCount > 0 && reason !== "length" ? "tool_calls" : reason }],

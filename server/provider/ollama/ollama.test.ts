@@ -12,7 +12,7 @@ const lines = (...pieces: readonly object[]) =>
   })
 
 /** Asks a server that answers as the given one, and returns what was sent and heard. */
-async function ask(baseURL: string, answers: Readonly<Record<string, () => Response>>) {
+async function ask(baseURL: string, answers: Readonly<Record<string, () => Response>>, instructions = "Help.") {
   const sent: { readonly path: string; readonly body: JsonRecord }[] = []
   const server = async (input: Parameters<typeof fetch>[0], init?: RequestInit) => {
     const path = new URL(String(input)).pathname
@@ -24,7 +24,7 @@ async function ask(baseURL: string, answers: Readonly<Record<string, () => Respo
   const picture = { type: "data", data: "iVBORw0KGgo=" } as const
   const { stream } = await model.doStream({
     prompt: [
-      { role: "system", content: "Help." },
+      { role: "system", content: instructions },
       { role: "user", content: [{ type: "file", mediaType: "image/png", data: picture }] },
       { role: "assistant", content: [{ type: "tool-call", toolCallId: "c1", toolName: "read", input: { n: 1 } }] },
       {
@@ -81,15 +81,38 @@ it("recognises Ollama at another port by its first answer, and leaves other serv
   const other = await ask("http://lab.test:8080/v1", { ...ollama, [chat]: answer("fp_1") })
   assert.strictEqual(other.heard[0], "你好")
   assert.lengthOf(other.sent, 1)
-  const found = await ask("http://lab.test:8080/v1", { ...ollama, [chat]: answer("fp_ollama") })
+  const behindPath = Object.fromEntries(Object.entries(ollama).map(([path, reply]) => [`/ollama${path}`, reply]))
+  const found = await ask("http://lab.test:8081/ollama/v1", { ...behindPath, [`/ollama${chat}`]: answer("fp_ollama") })
   assert.strictEqual(found.heard[0], "想")
-  assert.strictEqual(found.sent.at(-1)?.path, "/api/chat")
+  assert.strictEqual(found.sent.at(-1)?.path, "/ollama/api/chat")
+})
+
+it("takes no other program at Ollama's port for Ollama", async () => {
+  const unknownPath = () => Response.json({ error: "Unexpected endpoint or method" })
+  const chunk = { choices: [{ delta: { content: "你好" }, finish_reason: "stop" }] }
+  const answer = () => new Response(`data: ${JSON.stringify(chunk)}\n\n`)
+  const { heard } = await ask("http://lab.test:11434/v1", {
+    "/api/show": unknownPath,
+    "/v1/chat/completions": answer
+  })
+  assert.strictEqual(heard[0], "你好")
+})
+
+it.each([
+  [500, { error: "this model is missing data required for image input" }, "required for image input"],
+  [401, { error: "unauthorized", signin_url: "https://ollama.test/connect" }, "ollama signin"]
+])("reports a lasting failure with status %i as such, so that it isn't repeated", async (status, body, message) => {
+  const chat = () => Response.json(body, { status })
+  const failure = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat }).catch((error) => error)
+  assert.deepInclude(failure, { statusCode: 400, isRetryable: false })
+  assert.include(failure.message, message)
 })
 
 it.each([
   [
     "a conversation that is too long",
-    () => Response.json({ error: "the input length exceeds the context length" }, { status: 400 })
+    () => Response.json({ error: "the input length exceeds the context length" }, { status: 400 }),
+    /exceeds the context/
   ],
   [
     "an answer that fills the context",
@@ -100,9 +123,17 @@ it.each([
         done_reason: "length",
         prompt_eval_count: 35_990,
         eval_count: 10
-      })
-  ]
-])("reports %s as such, so that the conversation is summarised", async (_, chat) => {
+      }),
+    /context_length_exceeded/
+  ],
+  ["an answer that breaks off", () => lines({ message: { content: "白鹭是" }, done: false }), /incomplete/]
+])("reports %s as such", async (_, chat, reason) => {
   const failure = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat }).catch((error) => error)
-  assert.match(JSON.stringify(failure), /exceeds the context|context_length_exceeded/)
+  assert.match(`${failure.message} ${JSON.stringify(failure)}`, reason)
+})
+
+it("asks no version of Ollama to read more than fits, because earlier ones drop the beginning in silence", async () => {
+  const short = { ...ollama, "/api/show": () => Response.json({ model_info: { "qwen3.context_length": 100 } }) }
+  const sent = await ask("http://short.test:11434/v1", short, "鹭".repeat(200)).catch((error) => error.message)
+  assert.match(sent, /exceeds the context length \(100 tokens\)/)
 })

@@ -6,6 +6,7 @@ import type { ModelV2 } from "#common/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
 import { fetchWithTimeouts } from "#server/provider/http.ts"
+import { throughOllama } from "#server/provider/ollama/ollama.ts"
 import { Package } from "#server/provider/package.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -121,7 +122,7 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
   } as Record<string, unknown>
   const { timeout, baseURL } = settings
   const limits = { timeout, headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch, baseURL }
-  const send = withStandardEvents(fetchWithTimeouts(limits as Parameters<typeof fetchWithTimeouts>[0]))
+  const send = withStandardEvents(throughOllama(fetchWithTimeouts(limits as Parameters<typeof fetchWithTimeouts>[0])))
   return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
 }
 

@@ -64,11 +64,15 @@ export class SessionCompaction extends Context.Service<
         readonly overflow?: boolean
       }
     ) => Effect.Effect<UserMessage>
-    /** Writes the summary that the message `parentID` asks for. Returns "stop" if that failed. */
+    /**
+     * Writes the summary that the message `parentID` asks for. Returns "stop" if that failed. `refusedWindow` is the
+     * context window in tokens that the model has named when it refused the conversation.
+     */
     readonly process: (input: {
       readonly messages: readonly StoredMessage[]
       readonly parentID: string
       readonly sessionID: string
+      readonly refusedWindow?: number | undefined
     }) => Effect.Effect<"continue" | "stop", ModelNotFoundError>
     /**
      * Withholds the newest tool results if not even a summary of everything else would make room for them. Returns false
@@ -148,7 +152,12 @@ function* make() {
       return info
     }),
 
-    process: Effect.fn("SessionCompaction.process")(function* ({ messages, parentID, sessionID }) {
+    process: Effect.fn("SessionCompaction.process")(function* ({
+      messages,
+      parentID,
+      sessionID,
+      refusedWindow = Infinity
+    }) {
       const { info: request, parts = [] } = messages.find(({ info }) => info.id === parentID) ?? {}
       const task = parts.find((part) => part.type === "compaction")
       if (request?.role !== "user" || task === undefined) return "stop"
@@ -169,7 +178,10 @@ function* make() {
       const isRefused =
         task.overflow === true || ContextOverflowError.isInstance(latest(earlierMessages).assistant?.error)
       const refusedTokens = isRefused
-        ? earlierMessages.reduce((sum, message) => sum + estimateMessage(message), 0)
+        ? Math.min(
+            refusedWindow,
+            earlierMessages.reduce((sum, message) => sum + estimateMessage(message), 0)
+          )
         : Infinity
       const readableTokens = Math.min(usableTokensOf(sessionModel), refusedTokens)
       // The model hasn't read them yet. They fit beside the summary, or they would have been withheld.
@@ -192,20 +204,24 @@ function* make() {
       const refusals = messages.filter(
         ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
       )
-      const maxBytes = (Math.min(usableTokensOf(model), refusedTokens) * 2) / 2 ** refusals.length
-      const content = summaryRequest(head, Math.max(maxBytes, shortTokens * 4))
+      const minBytes = shortTokens * 4
+      let maxBytes = (Math.min(usableTokensOf(model), refusedTokens) * 2) / 2 ** refusals.length
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
-      const processor = yield* processors.create({ assistantMessage, sessionID, model })
-      const outcome = yield* processor.process({
-        agent,
-        user: request,
-        system: [],
-        tools: {},
-        model,
-        sessionID,
-        messages: [{ role: "user", content }]
-      })
-      if (outcome !== "continue") return "stop"
+      for (;;) {
+        const processor = yield* processors.create({ assistantMessage, sessionID, model })
+        const outcome = yield* processor.process({
+          agent,
+          user: request,
+          system: [],
+          tools: {},
+          model,
+          sessionID,
+          messages: [{ role: "user", content: summaryRequest(head, Math.max(maxBytes, minBytes)) }]
+        })
+        if (outcome === "continue") break
+        if (!ContextOverflowError.isInstance(processor.message.error) || maxBytes <= minBytes) return "stop"
+        maxBytes /= 2
+      }
       yield* storeNote(task, tail_start_id ?? parentID, Math.min(wordsLength, readableTokens / 8))
       return "continue"
     }, Effect.scoped),

@@ -57,6 +57,8 @@ export const makeLoop = Effect.gen(function* () {
     yield* Effect.addFinalizer(() => changes.endTurns(sessionID))
     const session = yield* sessions.get(sessionID)
     let progress = noProgressYet
+    /** The model's context window in tokens, once it has named it in a refusal. */
+    let refusedWindow: number | undefined
 
     for (let step = 1; ; step++) {
       yield* status.set(sessionID, { type: "busy" })
@@ -88,7 +90,8 @@ export const makeLoop = Effect.gen(function* () {
       const request = tasks.findLast((task) => task.type === "compaction")
       const failedSummary = request && findSummary(request, history)
       if (request !== undefined && failedSummary === undefined) {
-        if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
+        const summary = { messages: history, parentID: request.messageID, sessionID, refusedWindow }
+        if ((yield* compaction.process(summary)) === "stop") break
         continue
       }
       // A failed summary is retried with a new request. Another failure of the old one would appear above the newest
@@ -116,6 +119,7 @@ export const makeLoop = Effect.gen(function* () {
       if (end.outcome === "compact") yield* changes.waitUntilStored(sessionID)
       const newestHistory = end.outcome === "compact" ? yield* messages.filterCompacted(sessionID) : history
       progress = afterStep(progress, { ...end, history: newestHistory })
+      refusedWindow = end.refusedWindow ?? refusedWindow
       const isRefused = end.outcome === "compact" && end.message.finish === undefined
       const isWithheld =
         isRefused && (yield* compaction.withholdResults(newestHistory, end.refusedWindow ?? model.limit.context))

@@ -40,6 +40,8 @@ interface StepEnd {
 }
 
 export const maxFailedSteps = 20
+/** In tokens. The instructions and tools take more than half of a shorter window. */
+const minWindow = 16_384
 
 export const noProgressYet: Progress = {
   overflows: 0,
@@ -81,7 +83,9 @@ export function afterStep(progress: Progress, { outcome, message, calls, refused
     // prompt.
     if (finish === undefined && !canShorten(history)) return { ...progress, stopError: questionTooLongError }
     const next = afterOverflow(progress, history)
-    return next.overflows < 3 ? next : { ...next, stopError: tooLongError.toObject() }
+    if (next.overflows < 3) return next
+    const isWindowShort = refusedWindow !== undefined && refusedWindow < minWindow
+    return { ...next, stopError: isWindowShort ? windowTooSmallError : tooLongError.toObject() }
   }
   const next = {
     ...progress,

@@ -34,6 +34,8 @@ interface CompactionInput {
   /** "auto", or "manual" if the user has asked for the summary. `messageID` then names the message for it. */
   readonly reason?: string
   readonly messageID?: string
+  /** The model's context window in tokens, if it has named it when it refused the request. */
+  readonly refusedWindow?: number | undefined
 }
 
 export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Service"]) {
@@ -53,8 +55,10 @@ export const makeCompaction = Effect.fnUntraced(function* (config: ConfigV2["Ser
   /** Writes a summary. Returns false if that isn't possible. */
   const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: CompactionInput) {
     const { sessionID, announce, request, info, messages, reason = "auto", messageID = generateID("message") } = input
-    const window = windowOf(request)
-    if (window === undefined) return false
+    const known = windowOf(request) ?? { context: requestTokens(request), reply: 0 }
+    // The window may be smaller than the settings say.
+    const { refusedWindow = Infinity } = input
+    const window = refusedWindow < known.context ? { context: refusedWindow, reply: 0 } : known
 
     const previous = messages.find((message) => message.type === "compaction")
     const fitting = select(messages, settings.keep ?? Math.min(defaults.keep, roomIn(window) / 4))

@@ -94,7 +94,7 @@ it.effect("returns errors that the model can correct as a result, and fails for 
       broken: failing(new Error("broken"))
     })
     const tools = yield* materialize()
-    assert.match(String(yield* resultOf(tools, "echo", { times: "3" })), /^Invalid tool input: .*times/s)
+    assert.match(String(yield* resultOf(tools, "echo", { times: "three" })), /^Invalid tool input: .*times/s)
     assert.match(String(yield* resultOf(tools, "odd")), /^Tool returned an invalid value for its output schema: /)
     assert.strictEqual(yield* resultOf(tools, "refusing"), "No.")
     assert.strictEqual((yield* Effect.flip(call(tools, "broken"))).message, "broken")

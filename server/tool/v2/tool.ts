@@ -5,6 +5,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
+import { correctTypes } from "#server/tool/argument-types.ts"
 import { fromSchema } from "#server/tool/schema.ts"
 
 /** Identifies the call that a tool works for. */
@@ -75,7 +76,8 @@ export class ToolV2 {
 
 const settle = <Input, Output, Encoded, Structured>(tool: Declaration<Input, Output, Encoded, Structured>) =>
   Effect.fnUntraced(function* (raw: unknown, context: ToolContextV2): Effect.fn.Return<ToolOutput, Error> {
-    const input = yield* Schema.decodeUnknownEffect(Schema.toCodecJson(tool.input))(raw, { errors: "all" }).pipe(
+    const sent = correctTypes(raw, fromSchema(tool.input))
+    const input = yield* Schema.decodeUnknownEffect(Schema.toCodecJson(tool.input))(sent, { errors: "all" }).pipe(
       mapToToolFailure("Invalid tool input")
     )
     const output = yield* encode(tool.output, yield* tool.execute(input, context))

@@ -30,6 +30,16 @@ it.live("returns relative paths to clients and absolute paths to the model", () 
   )
 })
 
+it.live("takes names and numbers as small models write them", () =>
+  withLocationTools(folderWith({ "截屏\u202f3.md": "白鹭\n苍鹭\n夜鹭\n" }), ({ call }) =>
+    Effect.gen(function* () {
+      const text = textOf(yield* call("read", { path: "截屏 3.md", offset: null, limit: "2" }))
+      assert.include(text, "苍鹭")
+      assert.notInclude(text, "夜鹭")
+    })
+  )
+)
+
 describe("hides the reason of a refused call from the model", () => {
   const directory = folderWith({ "out.md": "" })
   const cases: readonly (readonly [string, string, object, string])[] = [

@@ -10,8 +10,14 @@ const texts = {
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
   "ui.failure.overflow":
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
-  "ui.failure.window": "This model’s context is too short for the assistant’s own instructions.",
+  "ui.failure.window": "This model’s context is too short for the assistant’s instructions and your text.",
   "ui.failure.tools": "This model can’t use tools, so it can’t read your files. Choose one that can, such as qwen3.",
+  "ui.failure.notRunning":
+    "The program that runs this model isn’t running. Start it (Ollama, LM Studio …), then send again.",
+  "ui.failure.memory":
+    "The computer has too little free memory for this model. Close other programs, or choose a smaller model.",
+  "ui.failure.signIn":
+    "Ollama runs this model in its cloud, and wants you to sign in. Run “ollama signin” in a terminal, then send again.",
   "ui.failure.length": "The answer reached the model’s length limit and was cut off.",
   "ui.failure.empty": "The model ended without an answer.",
   "ui.failure.filter": "The provider’s content filter stopped this answer.",

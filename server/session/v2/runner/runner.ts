@@ -18,6 +18,7 @@ import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionInput } from "#server/history/v2/input.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLMClient } from "#server/llm/client.ts"
+import { windowIn } from "#server/llm/context-overflow.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Documents } from "#server/project/document/documents.ts"
@@ -256,13 +257,11 @@ function* make() {
       const newest = (yield* store.message(assistantMessageID))?.message
       return newest?.type === "assistant" && isCutShort(messages, newest) ? "continued" : result.success
     }
-    const isFull = ContextOverflowError.isInstance(result.failure.error)
-    if (
-      isFull &&
-      mayCompact &&
-      (yield* compaction.compactAfterOverflow({ sessionID, announce, request, info, messages }))
-    ) {
-      return compactedAfter(messages)
+    const { error } = result.failure
+    if (ContextOverflowError.isInstance(error) && mayCompact) {
+      const refusedWindow = windowIn(error.data.message)
+      const input = { sessionID, announce, request, info, messages, refusedWindow }
+      if (yield* compaction.compactAfterOverflow(input)) return compactedAfter(messages)
     }
     return yield* result.failure
   })

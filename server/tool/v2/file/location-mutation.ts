@@ -8,7 +8,7 @@ import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { absolutePath, folderByName } from "#server/tool/external-directory.ts"
+import { findPath, folderByName } from "#server/tool/external-directory.ts"
 
 /** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -86,7 +86,7 @@ function* make() {
 
   return LocationMutation.of({
     resolve: Effect.fn("LocationMutation.resolve")(function* (path, { keepsLink = false } = {}) {
-      const absolute = absolutePath(directory, path)
+      const absolute = yield* findPath(directory, path)
       const isWithin = contains(directory, absolute)
       if (!isWithin && !isAbsolute(fromHome(path))) return yield* new PathError({ path, reason: "relative_escape" })
 

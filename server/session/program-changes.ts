@@ -19,6 +19,7 @@ import {
   openPeriod
 } from "#server/session/period.ts"
 import { type Answer, type Note, notesKeyOf } from "#server/session/step-note.ts"
+import { makeVersionJournal, type VersionJournal } from "#server/session/version-journal.ts"
 
 interface Programs {
   readonly answer: Answer
@@ -61,8 +62,15 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     )
   )
 
-  /** Continues a period that is already open. Returns false if there is none, and no program is running. */
-  const record = Effect.fnUntraced(function* (programs: Programs, open: OpenPeriod = { following: [] }) {
+  /**
+   * Continues a period that is already open, or that was only stored. Returns false if none is open, and no program is
+   * running.
+   */
+  const record = Effect.fnUntraced(function* (
+    programs: Programs,
+    open: OpenPeriod = { following: [] },
+    earlier?: VersionJournal
+  ) {
     const { answer, callID, mark, before, began } = programs
     const isRunning = (yield* Effect.promise(() => findLeftRunning(mark))).length > 0
     // A program of an open period may have written something just before it has ended.
@@ -83,6 +91,9 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
         storage.write(key, { ...note, isClosed, until: Date.now() + maxUnwatchedMs } satisfies Note)
       ).pipe(Effect.ignore({ log: "Warn" }))
     yield* writeNote(false)
+    const journal = makeVersionJournal(storage, key)
+    if (earlier !== undefined) yield* earlier.restore(period)
+    yield* journal.write(period)
 
     const noteSaved = (file: string, content: Buffer) => noteVersion(period, file, content)
     const following =
@@ -90,16 +101,18 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     const renewal = yield* Effect.forkDetach(
       Effect.forever(Effect.andThen(Effect.sleep(noteRenewalMs), writeNote(false)))
     )
+    const storing = yield* Effect.forkDetach(journal.follow(period))
     const work = Effect.gen(function* () {
       yield* Effect.promise((signal) => waitForLeftRunning(mark, signal))
       period.ended = Date.now()
       yield* store(programs, yield* changesOf(snapshots, period))
       yield* storage.remove(key)
+      yield* Effect.andThen(Fiber.interrupt(storing), journal.remove)
     }).pipe(
       // The programs go on, and so does this when the folder is opened again.
-      Effect.onInterrupt(() => writeNote(true)),
+      Effect.onInterrupt(() => Effect.andThen(journal.write(period), writeNote(true))),
       Effect.ignoreCause({ log: "Warn" }),
-      Effect.ensuring(Effect.suspend(() => closeWork({ period, following: [...following, renewal] })))
+      Effect.ensuring(Effect.suspend(() => closeWork({ period, following: [...following, renewal, storing] })))
     )
     const recording = { programs, fiber: yield* Effect.forkDetach(work) }
     recordings.add(recording)

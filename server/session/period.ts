@@ -252,9 +252,11 @@ export const selectOwnChanges = Effect.fnUntraced(function* (
     const time = await timeOf(file, change, period)
     const hadOldContent = change !== undefined && oldIds.has(change.after.id)
     if (time === "before" && !hadOldContent && !isEdited) return false
-    // The command may have changed the file before others did. If it has only created it, nothing is lost.
-    const isChangedSince = time === "after" || revertedFiles.has(place)
-    if (isChangedSince && change?.status !== "modified" && !isEdited) return false
+    const isReverted = revertedFiles.has(place)
+    const isChangedSince = time === "after" || isReverted
+    // The command may have changed the file before others did, or created it.
+    const wasThere = change?.status === "modified" || isEdited || (!isReverted && versionsIn(fileEdits).length > 0)
+    if (isChangedSince && !wasThere) return false
     if (isChangedSince || fileEdits.length > 0) {
       known.set(file, { edits: fileEdits, includesRest: true, isChangedSince })
     }

@@ -17,6 +17,8 @@ import { fileKind } from "#server/tool/file/kind.ts"
 export interface SavedText {
   readonly file: string
   readonly content: Uint8Array
+  /** The file was also created while the command ran. */
+  readonly isDeleted?: boolean
 }
 
 interface Services {
@@ -57,7 +59,7 @@ export const overwrittenTexts = Effect.fnUntraced(function* (
     if (!before.has(file)) {
       const isDeletedDraft =
         writtenByPeople.test(file) && !command.includes(basename(file)) && !existsSync(toPath(file))
-      if (isDeletedDraft) found.push({ file, content: saved.at(-1)! })
+      if (isDeletedDraft) found.push({ file, content: saved.at(-1)!, isDeleted: true })
       continue
     }
     const index = findOverwritten({

@@ -143,6 +143,19 @@ it.live(
 )
 
 it.live(
+  "what the user writes while only the preview of a website runs stays in the project",
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    model.say(bash("cd . && nohup python3 -m http.server 0 --bind 127.0.0.1 > /dev/null 2>&1 &"), "It is running.")
+    await server.prompt(session, "show it")
+    await sleep(1500)
+    writeFileSync(paperOf(server), hers)
+    const { revert } = await takeBack(server, session)
+    assert.strictEqual(read(server), hers)
+    assert.include(revert?.warning, REVERT_PHRASES.programs)
+  })
+)
+
+it.live(
   "an undo names what a script has changed through a link out of the project",
   withSession({ files: { "整理.sh": "echo 新 > 数据/表.csv" } }, async ({ model, server, session }) => {
     const data = join(server.project, "../数据")

@@ -6,7 +6,12 @@ import { generateID } from "#common/identifier.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
-import { findLeftRunning, type ProgramsMark, waitForLeftRunning } from "#server/runtime/process/left-running.ts"
+import {
+  findLeftRunning,
+  findWriting,
+  type ProgramsMark,
+  waitForLeftRunning
+} from "#server/runtime/process/left-running.ts"
 import { endTree } from "#server/runtime/process/tree.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import {
@@ -72,7 +77,7 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     earlier?: VersionJournal
   ) {
     const { answer, callID, mark, before, began } = programs
-    const isRunning = (yield* Effect.promise(() => findLeftRunning(mark))).length > 0
+    const isRunning = (yield* Effect.promise(() => findWriting(mark))).length > 0
     // A program of an open period may have written something just before it has ended.
     if (!isRunning && open.period === undefined) return false
     const { directory } = yield* currentInstance
@@ -103,7 +108,7 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     )
     const storing = yield* Effect.forkDetach(journal.follow(period))
     const work = Effect.gen(function* () {
-      yield* Effect.promise((signal) => waitForLeftRunning(mark, signal))
+      yield* Effect.promise((signal) => waitForLeftRunning(mark, signal, findWriting))
       period.ended = Date.now()
       yield* store(programs, yield* changesOf(snapshots, period))
       yield* storage.remove(key)
@@ -114,7 +119,9 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
       Effect.ignoreCause({ log: "Warn" }),
       Effect.ensuring(Effect.suspend(() => closeWork({ period, following: [...following, renewal, storing] })))
     )
-    const recording = { programs, fiber: yield* Effect.forkDetach(work) }
+    // An undo also ends programs that only show files.
+    const untilAllEnded = Effect.promise((signal) => waitForLeftRunning(mark, signal))
+    const recording = { programs, fiber: yield* Effect.forkDetach(Effect.andThen(work, untilAllEnded)) }
     recordings.add(recording)
     recording.fiber.addObserver(() => recordings.delete(recording))
     return true

@@ -4,6 +4,7 @@ import { execFile } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
+import { isPreview } from "#server/runtime/process/preview.ts"
 import { hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** Tells the programs of some commands from all others. */
@@ -33,12 +34,25 @@ export async function findLeftRunning(mark: ProgramsMark): Promise<readonly numb
   return hasGroups ? findWithPs(mark) : []
 }
 
+/** Leaves out those that only show files. */
+export async function findWriting(mark: ProgramsMark): Promise<readonly number[]> {
+  const found = await findLeftRunning(mark)
+  const lines = await Promise.all(found.map(commandLineOf))
+  return found.filter((_, index) => !isPreview(lines[index]!))
+}
+
+async function commandLineOf(pid: number) {
+  if (process.platform === "linux") return read(`/proc/${pid}/cmdline`).replaceAll("\0", " ").trim()
+  const listing = promisify(execFile)("ps", ["-ww", "-o", "command=", "-p", String(pid)])
+  return (await listing.catch(() => ({ stdout: "" }))).stdout.trim()
+}
+
 const pollMs = 100
 /** Another process may have got the id of one that has ended. */
 const maxPolls = 300
 
-export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal) {
-  for (let found = await findLeftRunning(mark); found.length > 0; found = await findLeftRunning(mark)) {
+export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal, find = findLeftRunning) {
+  for (let found = await find(mark); found.length > 0; found = await find(mark)) {
     for (let poll = 0; poll < maxPolls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
   }
 }

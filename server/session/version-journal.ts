@@ -13,7 +13,7 @@ interface StoredText {
 const pauseMs = 500
 /** Programs may write texts all the time. Storing them takes no more than this share of it. */
 const maxWriteShare = 1 / 20
-const maxBytes = 16 * 1024 ** 2
+const maxBytes = 32 * 1024 ** 2
 
 /** The journal belongs to the note of the same period. */
 export function makeVersionJournal(storage: Storage["Service"], [, ...noteKey]: Key) {
@@ -23,9 +23,7 @@ export function makeVersionJournal(storage: Storage["Service"], [, ...noteKey]: 
   /** Writes nothing if the texts are stored already. */
   const write = Effect.fnUntraced(
     function* (period: Period) {
-      let bytesLeft = maxBytes
-      const hasRoom = ({ content }: { readonly content: Uint8Array }) => (bytesLeft -= content.length) >= 0
-      const texts = savedTextsOf(period).toReversed().filter(hasRoom).toReversed()
+      const texts = latestOf(savedTextsOf(period))
       const contents = texts.map(({ content }) => content)
       if (contents.length === stored.length && contents.every((content, index) => content === stored[index])) return
       const document = texts.map(({ file, content }): StoredText => ({
@@ -60,6 +58,17 @@ export function makeVersionJournal(storage: Storage["Service"], [, ...noteKey]: 
     ),
     remove: Effect.ignore(storage.remove(key), { log: "Warn" })
   }
+}
+
+/** Returns the last texts that fit into the journal. */
+function latestOf(texts: ReturnType<typeof savedTextsOf>) {
+  let bytesLeft = maxBytes
+  const latest = texts.toReversed().filter(({ content }) => {
+    if (content.length > bytesLeft) return false
+    bytesLeft -= content.length
+    return true
+  })
+  return latest.toReversed()
 }
 
 export type VersionJournal = ReturnType<typeof makeVersionJournal>

@@ -88,6 +88,23 @@ it.live.each<[title: string, command: string, end: (server: TestServer) => Promi
 )
 
 it.live(
+  "a text that a subagent's command has overwritten is offered in the user's own conversation",
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    const task = { description: "翻译", prompt: "translate", subagent_type: "general" }
+    model.say({ call: "task", with: task }, bash(`touch begun; ${translate}`), "translated", "done")
+    const turn = server.prompt(session, "translate")
+    await until(() => existsSync(join(server.project, "begun")))
+    await sleep(500)
+    writeFileSync(paperOf(server), hers)
+    await sleep(500)
+    await finishWork(server)
+    await turn
+    await until(async () => (await setBackIn(server, session)).length > 0)
+    assert.deepStrictEqual(await keptTexts(server, session), [hers])
+  })
+)
+
+it.live(
   "a chapter that the user has begun is offered if a command deletes it",
   withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
     const chapter = join(server.project, "新稿.md")

@@ -29,6 +29,7 @@ import { closeWork, makeProgramChanges } from "#server/session/program-changes.t
 import { SetBackFiles } from "#server/session/set-back.ts"
 import { type Answer, type Note, notesKeyOf } from "#server/session/step-note.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
+import { callOfUser } from "#server/session/subagent-messages.ts"
 import { SessionSummary, type Turn } from "#server/session/summary.ts"
 import { type CallReports, type Work, watchToolChanges } from "#server/session/tool-changes.ts"
 import { makeTurnSummaries } from "#server/session/turn-summary.ts"
@@ -140,7 +141,9 @@ function* make() {
     const call = parts.find((part) => part.type === "tool" && part.callID === callID)
     const command = call?.type === "tool" ? JSON.stringify(call.state.input) : ""
     const texts = yield* overwrittenTexts({ documents, snapshots }, directory, command, saved)
-    yield* setBackFiles.offerOverwritten({ sessionID, directory }, setBackIDOf({ messageID, callID }), texts)
+    if (texts.length === 0) return
+    const shown = yield* callOfUser(sessions, { sessionID, messageID, callID })
+    yield* setBackFiles.offerOverwritten({ sessionID: shown.sessionID, directory }, setBackIDOf(shown), texts)
   })
 
   const programChanges = yield* makeProgramChanges((programs, changes) =>

@@ -5,6 +5,7 @@ import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 import { isPreview } from "#server/runtime/process/preview.ts"
+import { runsScript } from "#server/runtime/process/script.ts"
 import { hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** Tells the programs of some commands from all others. */
@@ -42,7 +43,7 @@ export async function findWriting(mark: ProgramsMark): Promise<readonly number[]
 }
 
 async function commandLineOf(pid: number) {
-  if (process.platform === "linux") return read(`/proc/${pid}/cmdline`).replaceAll("\0", " ").trim()
+  if (process.platform === "linux") return argumentsOf(pid).join(" ")
   const listing = promisify(execFile)("ps", ["-ww", "-o", "command=", "-p", String(pid)])
   return (await listing.catch(() => ({ stdout: "" }))).stdout.trim()
 }
@@ -73,7 +74,14 @@ function findInProc({ id, groups }: ProgramsMark) {
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-const hasWindow = (pid: number) => /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+const hasWindow = (pid: number) =>
+  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`)) && !runsScript(argumentsOf(pid))
+
+const argumentsOf = (pid: number) =>
+  Buffer.from(read(`/proc/${pid}/cmdline`), "latin1")
+    .toString()
+    .split("\0")
+    .slice(0, -1)
 
 /** Returns an empty text if the process has ended, or belongs to another user. */
 function read(path: string) {

@@ -111,8 +111,9 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
       yield* Effect.promise((signal) => waitForLeftRunning(mark, signal, findWriting))
       period.ended = Date.now()
       yield* store(programs, yield* changesOf(snapshots, period))
+      yield* Fiber.interrupt(storing)
+      yield* journal.remove
       yield* storage.remove(key)
-      yield* Effect.andThen(Fiber.interrupt(storing), journal.remove)
     }).pipe(
       // The programs go on, and so does this when the folder is opened again.
       Effect.onInterrupt(() => Effect.andThen(journal.write(period), writeNote(true))),

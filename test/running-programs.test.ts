@@ -61,6 +61,73 @@ it.live(
   })
 )
 
+it.live.each<[title: string, command: string, end: (server: TestServer) => Promise<unknown>]>([
+  ["its server has died", translate, (server) => server.crash()],
+  ["the server of a program in the background has died", inBackground, (server) => server.crash()],
+  ["its folder was closed", inBackground, (server) => server.request("POST", "/instance/dispose")]
+])("a text that the user has saved is offered if a program overwrites it after %s", ([, command, end]) =>
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    const lock = join(server.project, ".~lock.论文.odt#")
+    model.say(bash(`touch begun; ${command}`), "done")
+    const turn = server.prompt(session, "translate").catch(() => {})
+    await until(() => existsSync(join(server.project, "begun")))
+    await sleep(500)
+    writeFileSync(paperOf(server), hers)
+    writeFileSync(lock, "她的电脑")
+    await sleep(1500)
+    await end(server)
+    await turn
+    await finishWork(server)
+    await server.request("GET", "/project/current")
+    await until(async () => (await setBackIn(server, session)).length > 0)
+    assert.deepStrictEqual(await keptTexts(server, session), [hers])
+    await takeBack(server, session)
+    assert.include(await keptTexts(server, session), hers)
+    assert.isTrue(existsSync(lock))
+  })()
+)
+
+it.live(
+  "a text that a subagent's command has overwritten is offered in the user's own conversation",
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    const task = { description: "翻译", prompt: "translate", subagent_type: "general" }
+    model.say({ call: "task", with: task }, bash(`touch begun; ${translate}`), "translated", "done")
+    const turn = server.prompt(session, "translate")
+    await until(() => existsSync(join(server.project, "begun")))
+    await sleep(500)
+    writeFileSync(paperOf(server), hers)
+    await sleep(500)
+    await finishWork(server)
+    await turn
+    await until(async () => (await setBackIn(server, session)).length > 0)
+    assert.deepStrictEqual(await keptTexts(server, session), [hers])
+  })
+)
+
+it.live(
+  "a chapter that the user has begun is offered if a command deletes it",
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    const chapter = join(server.project, "新稿.md")
+    model.say(
+      bash("touch begun; until [ -e go ]; do sleep 0.05; done; cp 论文.md 临时.md; sleep 0.3; rm 临时.md; rm -r ./*"),
+      "done"
+    )
+    const turn = server.prompt(session, "tidy up")
+    await until(() => existsSync(join(server.project, "begun")))
+    await sleep(500)
+    writeFileSync(chapter, "她新写的一章\n")
+    await sleep(300)
+    writeFileSync(join(server.project, "go"), "")
+    await turn
+    await until(async () => (await setBackIn(server, session)).length > 0)
+    const [{ files } = { files: [] }] = await setBackIn(server, session)
+    assert.deepStrictEqual(
+      files.map(({ file }) => file),
+      [chapter]
+    )
+  })
+)
+
 it.live.each(["the same server", "another server"])(
   "what a program in the background changes after its turn is taken back by %s",
   (which) =>
@@ -89,6 +156,19 @@ it.live(
     await sleep(300)
     assert.strictEqual(read(server), `${paper}她的结尾。\n`)
     assert.isTrue(existsSync(join(server.project, "go")))
+  })
+)
+
+it.live(
+  "what the user writes while only the preview of a website runs stays in the project",
+  withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
+    model.say(bash("cd . && nohup python3 -m http.server 0 --bind 127.0.0.1 > /dev/null 2>&1 &"), "It is running.")
+    await server.prompt(session, "show it")
+    await sleep(1500)
+    writeFileSync(paperOf(server), hers)
+    const { revert } = await takeBack(server, session)
+    assert.strictEqual(read(server), hers)
+    assert.include(revert?.warning, REVERT_PHRASES.programs)
   })
 )
 

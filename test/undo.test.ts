@@ -358,7 +358,7 @@ it.live(
   () =>
     Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
       Effect.promise(async () => {
-        model.say(bash("echo 1 > 论文.tex; sleep 3"))
+        model.say(bash("echo 1 > 论文.tex; sleep 1"))
         const asking = ask("go").catch(() => {})
         await until(() => read() === "1 0")
         await server.crash()

@@ -1,12 +1,15 @@
 // Finds the texts that the user has saved while a command ran, and that the command has overwritten.
 
+import { existsSync } from "node:fs"
 import { readFile } from "node:fs/promises"
+import { basename } from "node:path"
 import { Effect } from "effect"
 import { isBuildOutput } from "#common/build-output.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { Documents } from "#server/project/document/documents.ts"
 import { blobIDOfChunks, findBlobs } from "#server/project/git/objects.ts"
 import type { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { toPath } from "#server/runtime/file/name-bytes.ts"
 import type { SavedVersions } from "#server/session/period.ts"
 import { findOverwritten } from "#server/session/saved-versions.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
@@ -14,6 +17,8 @@ import { fileKind } from "#server/tool/file/kind.ts"
 export interface SavedText {
   readonly file: string
   readonly content: Uint8Array
+  /** The file was also created while the command ran. */
+  readonly isDeleted?: boolean
 }
 
 interface Services {
@@ -21,9 +26,13 @@ interface Services {
   readonly snapshots: Snapshot["Service"]
 }
 
+/** Programs delete many files that they have created themselves, but seldom such ones. */
+const writtenByPeople = /\.(md|markdown|tex|txt|bib|docx?|odt|rtf)$/i
+
 export const overwrittenTexts = Effect.fnUntraced(function* (
   { documents, snapshots }: Services,
   directory: string,
+  command: string,
   { start, end, versions }: SavedVersions
 ) {
   /** Returns an empty text for pictures and the like, which programs write and nobody edits. */
@@ -45,8 +54,14 @@ export const overwrittenTexts = Effect.fnUntraced(function* (
   const before = yield* snapshots.readTexts(start, files)
   const after = yield* snapshots.readTexts(end, files)
   const found: SavedText[] = []
-  for (const file of files.filter((file) => before.has(file))) {
+  for (const file of files) {
     const saved = versions.get(file)!
+    if (!before.has(file)) {
+      const isDeletedDraft =
+        writtenByPeople.test(file) && !command.includes(basename(file)) && !existsSync(toPath(file))
+      if (isDeletedDraft) found.push({ file, content: saved.at(-1)!, isDeleted: true })
+      continue
+    }
     const index = findOverwritten({
       start: yield* textOf(file, before.get(file)),
       versions: yield* Effect.forEach(saved, (version) => textOf(file, version)),

@@ -14,10 +14,15 @@ interface Case {
   readonly changedMs?: number
   /** Another file had the content before. */
   readonly isMoved?: boolean
+  /** It was read while the command ran. */
+  readonly isNoted?: boolean
 }
 
 /** Returns whether a revert takes back the change of a file that a command may have made. */
-async function isTakenBack(name: string, { status = "modified", changedMs = 500, isMoved = false }: Case) {
+async function isTakenBack(
+  name: string,
+  { status = "modified", changedMs = 500, isMoved = false, isNoted = false }: Case
+) {
   const file = join(mkdtempSync(join(tmpdir(), "period-")), name)
   writeFileSync(file, "")
   const began = Date.now() - day
@@ -34,6 +39,7 @@ async function isTakenBack(name: string, { status = "modified", changedMs = 500,
   // What the user saves after the snapshot, but before the command, is hers.
   const before = { time: began - 1000 } as Parameters<typeof openPeriod>[0]["before"]
   const period = openPeriod({ before, began, isTimed: true, isExact: () => false })
+  if (isNoted) await Effect.runPromise(noteVersion(period, file, Buffer.from("created")))
   period.ended = began + 1000
   const separate = (patch: Patch) => Effect.succeed([patch])
   const patches = await Effect.runPromise(selectOwnChanges({ separate }, period, found))
@@ -68,6 +74,12 @@ test.each<[title: string, name: string, change: Case, isTakenBack: boolean]>([
     true
   ],
   ["a new file that somebody has changed since", "新.md", { status: "added", changedMs: 5000 }, false],
+  [
+    "a new file that was there before somebody has changed it",
+    "新.md",
+    { status: "added", changedMs: 5000, isNoted: true },
+    true
+  ],
   ["the lock of an open Word document", "~$论文.docx", { status: "added" }, false],
   ["the deletion of that lock", "~$论文.docx", { status: "deleted" }, false],
   ["the lock of an open LibreOffice document", ".~lock.论文.odt#", { status: "added" }, false],

@@ -173,6 +173,12 @@ export const noteVersion = (period: Period, file: string, content: Buffer) =>
     if (period.versionsBytes > maxVersionsBytes) forgetOldest(period)
   })
 
+/** Returns the noted texts, the latest one last. */
+export const savedTextsOf = ({ edits, savedFiles }: Period) =>
+  Array.from(savedFiles).flatMap(([place, file]) =>
+    versionsIn(edits.get(place) ?? []).map((content) => ({ file, content }))
+  )
+
 /** Forgets texts that have been saved once before the others: most likely, they are still there. */
 function forgetOldest(period: Period) {
   const { edits, savedFiles } = period
@@ -188,27 +194,29 @@ function forgetOldest(period: Period) {
   }
 }
 
-/** Leaves out new files: no program can have read them before the user wrote there. */
-async function savedVersionsOf(
+/**
+ * Leaves out new files that are still there: no program can have read them before the user wrote there. Those that were
+ * deleted again may only have been moved.
+ */
+export async function savedVersionsOf(
   { before, edits, savedFiles }: Period,
   { now, patch, changes }: SnapshotChanges
 ): Promise<SavedVersions> {
   const versions = new Map<string, readonly Uint8Array[]>()
+  const presentIds = new Set(Array.from(changes.values(), ({ after }) => after.id))
   for (const [place, file] of savedFiles) {
     const change = changes.get(file)
     if (change?.status === "added" || isEditorLock(file)) continue
     const replaced: Uint8Array[] = []
     for (const version of versionsIn(edits.get(place) ?? [])) {
-      const isLast = change !== undefined && (await isContentOf(version, change.after.id))
-      if (!isLast) replaced.push(version)
+      const id = await blobIDOfChunks(version.length, [version], before.hash.length)
+      const isLeft = change === undefined ? presentIds.has(id) : id === change.after.id
+      if (!isLeft) replaced.push(version)
     }
     if (replaced.length > 0) versions.set(file, replaced)
   }
   return { start: patch?.hash ?? before.hash, end: patch?.after ?? now.hash, versions }
 }
-
-const isContentOf = async (content: Uint8Array, id: string) =>
-  (await blobIDOfChunks(content.length, [content], id.length)) === id
 
 const concurrency = 16
 
@@ -231,8 +239,7 @@ export const selectOwnChanges = Effect.fnUntraced(function* (
   const oldIds = new Set(Array.from(changes.values(), ({ before }) => before.id))
 
   const isOwn = async (file: string) => {
-    // The lock of an open document would come back, or go, without its editor.
-    if (isEditorLock(file) && !(isVimSwap(file) && changes.get(file)?.status === "deleted")) return false
+    if (belongsToEditor(file, changes.get(file))) return false
     const place = hasReports ? await resolveLinks(file) : file
     const fileEdits = edits.get(place) ?? []
     const isEdited = fileEdits.some((edit) => edit.isOwn)
@@ -245,9 +252,11 @@ export const selectOwnChanges = Effect.fnUntraced(function* (
     const time = await timeOf(file, change, period)
     const hadOldContent = change !== undefined && oldIds.has(change.after.id)
     if (time === "before" && !hadOldContent && !isEdited) return false
-    // The command may have changed the file before others did. If it has only created it, nothing is lost.
-    const isChangedSince = time === "after" || revertedFiles.has(place)
-    if (isChangedSince && change?.status !== "modified" && !isEdited) return false
+    const isReverted = revertedFiles.has(place)
+    const isChangedSince = time === "after" || isReverted
+    // The command may have changed the file before others did, or created it.
+    const wasThere = change?.status === "modified" || isEdited || (!isReverted && versionsIn(fileEdits).length > 0)
+    if (isChangedSince && !wasThere) return false
     if (isChangedSince || fileEdits.length > 0) {
       known.set(file, { edits: fileEdits, includesRest: true, isChangedSince })
     }
@@ -286,6 +295,10 @@ async function timeOf(
   const isReplaced = change?.status !== "added" && changedAt < before.time - clockStepMs
   return isReplaced ? "during" : "before"
 }
+
+/** The lock of an open document would come back, or go, without its editor. */
+export const belongsToEditor = (file: string, change: FileChange | undefined) =>
+  isEditorLock(file) && !(isVimSwap(file) && change?.status === "deleted")
 
 const isEditorLock = (file: string) => /^(~\$|\.~|\.#)/.test(basename(file)) || isVimSwap(file)
 

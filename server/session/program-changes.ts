@@ -6,7 +6,12 @@ import { generateID } from "#common/identifier.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
-import { findLeftRunning, type ProgramsMark, waitForLeftRunning } from "#server/runtime/process/left-running.ts"
+import {
+  findLeftRunning,
+  findWriting,
+  type ProgramsMark,
+  waitForLeftRunning
+} from "#server/runtime/process/left-running.ts"
 import { endTree } from "#server/runtime/process/tree.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import {
@@ -19,6 +24,7 @@ import {
   openPeriod
 } from "#server/session/period.ts"
 import { type Answer, type Note, notesKeyOf } from "#server/session/step-note.ts"
+import { makeVersionJournal, type VersionJournal } from "#server/session/version-journal.ts"
 
 interface Programs {
   readonly answer: Answer
@@ -61,10 +67,17 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     )
   )
 
-  /** Continues a period that is already open. Returns false if there is none, and no program is running. */
-  const record = Effect.fnUntraced(function* (programs: Programs, open: OpenPeriod = { following: [] }) {
+  /**
+   * Continues a period that is already open, or that was only stored. Returns false if none is open, and no program is
+   * running.
+   */
+  const record = Effect.fnUntraced(function* (
+    programs: Programs,
+    open: OpenPeriod = { following: [] },
+    earlier?: VersionJournal
+  ) {
     const { answer, callID, mark, before, began } = programs
-    const isRunning = (yield* Effect.promise(() => findLeftRunning(mark))).length > 0
+    const isRunning = (yield* Effect.promise(() => findWriting(mark))).length > 0
     // A program of an open period may have written something just before it has ended.
     if (!isRunning && open.period === undefined) return false
     const { directory } = yield* currentInstance
@@ -83,6 +96,9 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
         storage.write(key, { ...note, isClosed, until: Date.now() + maxUnwatchedMs } satisfies Note)
       ).pipe(Effect.ignore({ log: "Warn" }))
     yield* writeNote(false)
+    const journal = makeVersionJournal(storage, key)
+    if (earlier !== undefined) yield* earlier.restore(period)
+    yield* journal.write(period)
 
     const noteSaved = (file: string, content: Buffer) => noteVersion(period, file, content)
     const following =
@@ -90,18 +106,23 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     const renewal = yield* Effect.forkDetach(
       Effect.forever(Effect.andThen(Effect.sleep(noteRenewalMs), writeNote(false)))
     )
+    const storing = yield* Effect.forkDetach(journal.follow(period))
     const work = Effect.gen(function* () {
-      yield* Effect.promise((signal) => waitForLeftRunning(mark, signal))
+      yield* Effect.promise((signal) => waitForLeftRunning(mark, signal, findWriting))
       period.ended = Date.now()
       yield* store(programs, yield* changesOf(snapshots, period))
+      yield* Fiber.interrupt(storing)
+      yield* journal.remove
       yield* storage.remove(key)
     }).pipe(
       // The programs go on, and so does this when the folder is opened again.
-      Effect.onInterrupt(() => writeNote(true)),
+      Effect.onInterrupt(() => Effect.andThen(journal.write(period), writeNote(true))),
       Effect.ignoreCause({ log: "Warn" }),
-      Effect.ensuring(Effect.suspend(() => closeWork({ period, following: [...following, renewal] })))
+      Effect.ensuring(Effect.suspend(() => closeWork({ period, following: [...following, renewal, storing] })))
     )
-    const recording = { programs, fiber: yield* Effect.forkDetach(work) }
+    // An undo also ends programs that only show files.
+    const untilAllEnded = Effect.promise((signal) => waitForLeftRunning(mark, signal))
+    const recording = { programs, fiber: yield* Effect.forkDetach(Effect.andThen(work, untilAllEnded)) }
     recordings.add(recording)
     recording.fiber.addObserver(() => recordings.delete(recording))
     return true

@@ -23,6 +23,13 @@ test("leaves out small differences first if a text changes again and again", () 
   expect(keep(saves).length).toBeLessThan(10)
 })
 
+test("keeps the latest versions of a file with pictures that is saved again and again", () => {
+  const saves = Array.from({ length: 6 }, (_, index) => `${index}`.repeat(9_000_000))
+  const kept = keep(saves)
+  expect(kept).toHaveLength(3)
+  expect(kept.at(-1) === saves.at(-1)).toBe(true)
+})
+
 test("keeps the edits of file tools among the versions", () => {
   const edit = { before: Buffer.from("一"), after: Buffer.from("二"), isOwn: true }
   const edits = ["二", "她的", "二"].reduce((known, text) => addVersion(known, Buffer.from(text)), [

@@ -6,6 +6,8 @@ import { sameBytes } from "#server/tool/file/stored-files.ts"
 
 /** A program may write a file again and again. */
 const maxVersions = 8
+/** So many versions of one file would leave no room for others. The latest one is kept whatever its size. */
+const maxFileBytes = 32 * 1024 ** 2
 
 /** Adds a version that somebody has saved, among the edits of file tools. Leaves out those that live on in later ones. */
 export function addVersion(edits: readonly KnownEdit[], content: Buffer): readonly KnownEdit[] {
@@ -16,8 +18,14 @@ export function addVersion(edits: readonly KnownEdit[], content: Buffer): readon
   // The text was only continued. A growing log has one version too.
   if (last !== undefined && isVersion(last) && removedBytes(last.after, content) === 0)
     return [...others.slice(0, -1), version]
-  const all = [...others, version]
-  return all.filter(isVersion).length > maxVersions ? withoutSmallestLoss(all) : all
+  let all = [...others, version]
+  while (areTooMany(all)) all = withoutSmallestLoss(all)
+  return all
+}
+
+function areTooMany(edits: readonly KnownEdit[]) {
+  const { length } = versionsIn(edits)
+  return length > maxVersions || (length > 1 && versionsBytes(edits) > maxFileBytes)
 }
 
 export const versionsIn = (edits: readonly KnownEdit[]) => edits.filter(isVersion).map(({ after }) => after)

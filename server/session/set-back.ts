@@ -169,14 +169,16 @@ function* make() {
         )
       }
       const { lastVersions, aside } = keeper.places()
+      const deletedFiles = new Set(texts.filter(({ isDeleted }) => isDeleted).map(({ file }) => file))
       const now = yield* Clock.currentTimeMillis
       for (const [file, version] of lastVersions) {
         // Equal versions are kept once, so only the latest card offers them.
         yield* db`DELETE FROM set_back WHERE version = ${version}`
         yield* db`
         INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, time_created)
-        VALUES (${sessionID}, ${directory}, ${id}, ${now}, ${aside ?? ""}, ${file}, ${version}, ${now})`
+          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_new, time_created)
+        VALUES (${sessionID}, ${directory}, ${id}, ${now}, ${aside ?? ""}, ${file}, ${version},
+          ${deletedFiles.has(file) ? 1 : 0}, ${now})`
       }
     },
     db.withTransaction,

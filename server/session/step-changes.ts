@@ -10,21 +10,30 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/read-contents.ts"
-import { type Capture, type Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { type Capture, type Patch, Snapshot, type SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import { overwrittenTexts } from "#server/session/overwritten.ts"
-import type { Changes } from "#server/session/period.ts"
+import {
+  belongsToEditor,
+  type Changes,
+  closePeriod,
+  openPeriod,
+  type Period,
+  savedVersionsOf
+} from "#server/session/period.ts"
 import { closeWork, makeProgramChanges } from "#server/session/program-changes.ts"
 import { SetBackFiles } from "#server/session/set-back.ts"
 import { type Answer, type Note, notesKeyOf } from "#server/session/step-note.ts"
 import { canWrite, lacksRecord } from "#server/session/step-record.ts"
+import { callOfUser } from "#server/session/subagent-messages.ts"
 import { SessionSummary, type Turn } from "#server/session/summary.ts"
 import { type CallReports, type Work, watchToolChanges } from "#server/session/tool-changes.ts"
 import { makeTurnSummaries } from "#server/session/turn-summary.ts"
+import { makeVersionJournal, type VersionJournal } from "#server/session/version-journal.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
 export interface StepWatch {
@@ -127,8 +136,14 @@ function* make() {
   ) {
     if (callID === undefined) return
     const { directory } = yield* currentInstance
-    const texts = yield* overwrittenTexts({ documents, snapshots }, directory, saved)
-    yield* setBackFiles.offerOverwritten({ sessionID, directory }, setBackIDOf({ messageID, callID }), texts)
+    if (saved.versions.size === 0) return
+    const { parts } = yield* messages.get({ sessionID, messageID })
+    const call = parts.find((part) => part.type === "tool" && part.callID === callID)
+    const command = call?.type === "tool" ? JSON.stringify(call.state.input) : ""
+    const texts = yield* overwrittenTexts({ documents, snapshots }, directory, command, saved)
+    if (texts.length === 0) return
+    const shown = yield* callOfUser(sessions, { sessionID, messageID, callID })
+    yield* setBackFiles.offerOverwritten({ sessionID: shown.sessionID, directory }, setBackIDOf(shown), texts)
   })
 
   const programChanges = yield* makeProgramChanges((programs, changes) =>
@@ -176,12 +191,12 @@ function* make() {
       return setStepSnapshot(answer, "step-start", undefined)
     })
 
-    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture) {
+    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture, callID: string | undefined) {
       const programsID = generateID("part")
       const key = [...notes, programsID]
       const began = Date.now()
       const savedMeanwhile: SavedMeanwhile = []
-      let note = { server: servers.ownName, answer: idsOf(answer), hash, savedMeanwhile, began, programsID }
+      let note = { server: servers.ownName, answer: idsOf(answer), callID, hash, savedMeanwhile, began, programsID }
       const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
@@ -195,6 +210,11 @@ function* make() {
         Effect.forever,
         Effect.forkIn(scope)
       )
+      const journal = makeVersionJournal(storage, key)
+      let storing: Fiber.Fiber<void> | undefined
+      const store = Effect.fnUntraced(function* (period: Period) {
+        storing = yield* Effect.forkIn(journal.follow(period), scope)
+      })
       const noteSaved = Effect.fnUntraced(function* ({ hash, time, recentFiles }: Capture) {
         const savedMeanwhile = savedSince(recentFiles, time)
         const isNoted = hash === note.hash && isDeepStrictEqual(savedMeanwhile, note.savedMeanwhile)
@@ -226,12 +246,13 @@ function* make() {
         }).pipe(
           Effect.onError(() => markIncomplete),
           Effect.ensuring(Deferred.succeed(captured, undefined)),
-          Effect.ensuring(Fiber.interrupt(noteRenewal)),
-          Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
+          Effect.ensuring(Fiber.interruptAll([noteRenewal, ...(storing ? [storing] : [])])),
+          Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" })),
+          Effect.ensuring(journal.remove)
         )
         recordingFibers.push(yield* inBackground(work, { answer, captured }))
       })
-      return { programsID, noteSaved, end }
+      return { programsID, noteSaved, store, end }
     })
 
     const toolChanges = watchToolChanges({
@@ -315,20 +336,33 @@ function* make() {
         // Nothing else of the earlier snapshot was stored. Permissions and large files count as unchanged.
         const recentFiles = recentFilesOf(note.savedMeanwhile ?? [])
         const before = now && { ...now, hash: note.hash, time: 0, recentFiles }
+        const journal = makeVersionJournal(storage, key)
         if (before !== undefined && programsID !== undefined) {
           const mark = { id: programsID, groups: [] }
-          if (yield* programChanges.record({ answer, callID, mark, before, began: note.began })) return
+          const programs = { answer, callID, mark, before, began: note.began }
+          if (yield* programChanges.record(programs, undefined, journal)) return yield* journal.remove
         }
         const found = before && (yield* snapshots.patch(before))
-        const { files = [] } = found?.patch ?? {}
+        const patch = found?.patch && {
+          ...found.patch,
+          files: found.patch.files.filter((file) => !belongsToEditor(file, found.changes.get(file)))
+        }
+        const { files = [] } = patch ?? {}
         const changedByTool = yield* Effect.filter(files, (file) => isUnchangedSince(file, note.until))
         // The tool may have changed the others before the user did. A revert leaves them, and keeps their earlier versions.
         const changedLater = files.filter((file) => !changedByTool.includes(file))
+        const saved = found && (yield* savedBefore(journal, { before, began: note.began }, found))
+        const editsOf = (file: string) =>
+          (saved?.versions.get(file) ?? []).map((version) => ({ before: version, after: version, isOwn: false }))
         const known = new Map(
-          changedLater.map((file) => [file, { edits: [], includesRest: true, isChangedSince: true }])
+          files.map((file) => [
+            file,
+            { edits: editsOf(file), includesRest: true, isChangedSince: changedLater.includes(file) }
+          ])
         )
-        const patches = found?.patch ? yield* snapshots.separate(found.patch, known) : []
-        yield* storePatches(note, found && { patches })
+        const patches = patch ? yield* snapshots.separate(patch, known) : []
+        yield* storeChanges(note, found && saved && { now: found.now, patches, saved })
+        yield* journal.remove
         if (changedLater.length > 0 && !note.hasEnded) yield* setStepSnapshot(answer, "step-start", undefined)
         yield* summary.summarize(turnOf(answer))
       }).pipe(
@@ -351,6 +385,22 @@ function* make() {
     endTurns
   })
 }
+
+/** Returns what the user had saved while the tools worked, before their server died. */
+const savedBefore = (
+  journal: VersionJournal,
+  { before, began }: Pick<Period, "before" | "began">,
+  found: SnapshotChanges
+) =>
+  Effect.acquireUseRelease(
+    Effect.sync(() => openPeriod({ before, began, isTimed: true, isExact: () => false })),
+    (period) =>
+      Effect.andThen(
+        journal.restore(period),
+        Effect.promise(() => savedVersionsOf(period, found))
+      ),
+    (period) => Effect.sync(() => closePeriod(period))
+  )
 
 /**
  * Whether a file was last changed at or before this time. For a deleted file that is unknown, and the result is true.

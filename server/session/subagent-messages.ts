@@ -1,5 +1,6 @@
 import { Effect } from "effect"
 import type { Part, StoredMessage } from "#common/message.ts"
+import type { Session } from "#server/history/session/session.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 
 /**
@@ -24,6 +25,30 @@ export const withSubagents = Effect.fnUntraced(function* (
     }
   }
   return all
+})
+
+interface Call {
+  readonly sessionID: string
+  readonly messageID: string
+  readonly callID: string
+}
+
+/** Returns the call in the user's own conversation for which a subagent has made this one. */
+export const callOfUser = Effect.fnUntraced(function* (
+  sessions: Pick<Session["Service"], "get" | "messages">,
+  call: Call
+) {
+  let current = call
+  while (true) {
+    const { parentID: sessionID } = yield* sessions.get(current.sessionID)
+    if (sessionID === undefined) return current
+    const messages = yield* sessions.messages({ sessionID })
+    const found = messages
+      .flatMap(({ parts }) => parts)
+      .findLast((part) => taskIn(part).some((task) => task.sessionID === current.sessionID))
+    if (found?.type !== "tool") return current
+    current = { sessionID, messageID: found.messageID, callID: found.callID }
+  }
 })
 
 /**

@@ -114,11 +114,19 @@ function* make() {
 
 /**
  * Returns the patches in the order in which the changes began, so those of subagents stand among those of their caller.
+ * The messages of one conversation keep their order: the clock may have been put back between two of them.
  */
-export const patchesOf = (messages: readonly StoredMessage[]) =>
-  messages
-    .flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
-    .toSorted((one, other) => (one.time?.start ?? 0) - (other.time?.start ?? 0))
+export function patchesOf(messages: readonly StoredMessage[]) {
+  const latestStarts = new Map<string, number>()
+  const found = messages.flatMap(({ info: { sessionID }, parts }) => {
+    const earliest = latestStarts.get(sessionID) ?? 0
+    const patches = parts.filter((part) => part.type === "patch")
+    const started = patches.map((patch) => ({ patch, start: Math.max(patch.time?.start ?? 0, earliest) }))
+    latestStarts.set(sessionID, Math.max(earliest, ...started.map(({ start }) => start)))
+    return started
+  })
+  return found.toSorted((one, other) => one.start - other.start).map(({ patch }) => patch)
+}
 
 const endOf = ({ time }: Extract<Part, { readonly type: "patch" }>) => time?.end ?? 0
 

@@ -40,7 +40,7 @@ interface Options {
   /** Takes the snapshot before a period. A tool that has waited for the user needs a fresh one. */
   readonly capture: (hasWaited: boolean) => Effect.Effect<Capture | undefined>
   /** Called before a tool begins to work. */
-  readonly startRecording: (before: Capture) => Effect.Effect<Recorder>
+  readonly startRecording: (before: Capture, callID: string | undefined) => Effect.Effect<Recorder>
 }
 
 interface Recorder {
@@ -48,6 +48,8 @@ interface Recorder {
   readonly programsID?: string
   /** Notes what the user has saved since the snapshot. Returns whether that has taken time, in which she may save more. */
   readonly noteSaved: (before: Capture) => Effect.Effect<boolean>
+  /** Stores what is noted in the period, in the background. */
+  readonly store?: (period: Period) => Effect.Effect<void>
   /** `changes` compares the folder, which may take long. */
   readonly end: (changes: Effect.Effect<Changes>, work: Work) => Effect.Effect<void>
 }
@@ -128,16 +130,17 @@ export function watchToolChanges({ sessionID, directory, snapshots, capture, sta
       allDone.closeUnsafe()
     }).pipe(lock.withPermit, explainDelay(call), Effect.uninterruptible)
 
-  const beginPeriod = Effect.fnUntraced(function* ({ hasWaited }: Call) {
+  const beginPeriod = Effect.fnUntraced(function* ({ hasWaited, id }: Call) {
     const snapshot = yield* Effect.interruptible(capture(hasWaited))
     if (snapshot === undefined) return undefined
-    const recorder = yield* startRecording(snapshot)
+    const recorder = yield* startRecording(snapshot, id)
     const isTimed = yield* Effect.promise(() => isOnDataDisk(directory))
     const calls = new Set<Call>()
     const isExact = () => [...calls].every((call) => call.isExact)
     // Nothing may delay the tool after this: it might replace what the user saves meanwhile.
     const before = yield* addSaved(snapshot, recorder)
     const period = openPeriod({ before, began: Date.now(), isTimed, isExact, ...(sessionID && { sessionID }) })
+    if (recorder.store !== undefined) yield* recorder.store(period)
     return { period, recorder, calls, groups: [], following: [] } satisfies StepPeriod
   })
 

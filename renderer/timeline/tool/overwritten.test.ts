@@ -11,7 +11,8 @@ const saved = `${paper}这时写下的一整段，说明样本的来源。\n`
 test("the card of a command offers what was saved while it ran and what it has overwritten, also after an undo", async () => {
   const server = await startServer({ files: { "论文.md": paper, "保存.md": saved } })
   const sessionID = await createSession(server)
-  const command = "sleep 0.6; cat 保存.md > 论文.md; sleep 0.6; echo 译文 > 论文.md"
+  const command =
+    "sleep 0.6; cat 保存.md > 论文.md; echo 一 > $(printf '新稿.%s' md); sleep 0.6; echo 译文 > 论文.md; rm 新*"
   await server.model.say({ call: "bash", with: { command } }, "好了")
   await prompt(server, sessionID)
   const read = async () => (await server.client.file.read({ path: "论文.md" })).data.content
@@ -24,6 +25,11 @@ test("the card of a command offers what was saved while it ran and what it has o
   await button("换回命令写的版本 论文.md").click()
   await expect.element(button("换回保存的版本 论文.md"), SLOW).toBeVisible()
   expect(await read()).toBe("译文\n")
+
+  await button("放回 新稿.md").click()
+  await expect.element(page.getByText("已放回项目"), SLOW).toBeVisible()
+  await button("移出 新稿.md").click()
+  await expect.element(page.getByText("运行期间保存后已被删除"), SLOW).toBeVisible()
 
   const [question] = (await server.client.session.messages({ sessionID })).data
   await server.client.session.revert({ sessionID, messageID: question!.info.id })

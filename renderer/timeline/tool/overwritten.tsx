@@ -2,7 +2,7 @@
 
 import { For, Show } from "solid-js"
 import type { ToolPart } from "#common/message.ts"
-import type { SetBack } from "#common/session.ts"
+import type { SetBack, SetBackFile } from "#common/session.ts"
 import { setBackIDOf } from "#common/set-back-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
@@ -29,11 +29,22 @@ export function OverwrittenFiles(props: { overwritten: SetBack; sessionID: strin
           <VersionExchange
             file={file}
             sessionID={props.sessionID}
-            state={t(file.isExchanged ? "ui.tool.overwritten.isSaved" : "ui.tool.overwritten")}
-            action={t(file.isExchanged ? "ui.tool.overwritten.takeNew" : "ui.tool.overwritten.takeSaved")}
+            state={t(textsOf(file).state)}
+            action={t(textsOf(file).action)}
           />
         )}
       </For>
     </ul>
   )
+}
+
+function textsOf({ isNew = false, isExchanged }: SetBackFile) {
+  if (isNew) {
+    return isExchanged
+      ? ({ state: "ui.setBack.returned", action: "ui.setBack.moveOut" } as const)
+      : ({ state: "ui.tool.overwritten.isDeleted", action: "ui.setBack.return" } as const)
+  }
+  return isExchanged
+    ? ({ state: "ui.tool.overwritten.isSaved", action: "ui.tool.overwritten.takeNew" } as const)
+    : ({ state: "ui.tool.overwritten", action: "ui.tool.overwritten.takeSaved" } as const)
 }

@@ -413,6 +413,23 @@ it.live.each([
   )
 })
 
+it.live("takes back two turns between which the clock was put back", () => {
+  const folder = newFolder("echo 一 > 论文.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const steps = [yield* step(folder, "echo 二 >> 论文.md"), yield* step(folder, "echo 三 >> 论文.md")]
+      const times = [
+        { start: 10_000, end: 15_000 },
+        { start: 1000, end: 6000 }
+      ]
+      const timed = steps.flatMap((patches, index) => patches.map((patch) => ({ ...patch, time: times[index]! })))
+      const { merged, mixed, copies } = yield* (yield* Snapshot).revert(timed, () => Effect.void)
+      assert.deepStrictEqual([sh(folder, "cat 论文.md"), merged, mixed, copies], ["一\n", [], [], []])
+    })
+  )
+})
+
 it.live("offers what was written while a command ran, although the agent has edited it since", () => {
   const folder = newFolder("echo 一 > 论文.md")
   return inFolder(

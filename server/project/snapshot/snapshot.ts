@@ -22,6 +22,7 @@ import { findForeignVersions } from "#server/project/snapshot/revert/foreign-ver
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/revert/plan.ts"
+import { watchFiles } from "#server/project/watcher/files.ts"
 import { ownTemporaryFiles } from "#server/project/watcher/ignore.ts"
 import { watchTree } from "#server/project/watcher/tree.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -175,8 +176,15 @@ function* make() {
       let known = recentFiles
       yield* followSavedTexts({
         watch: (noteChange) =>
-          watchTree(place, [...unfollowed, ...ignored], ({ file, event }) =>
-            noteChange({ file: join(directory, relative(place, file)), event })
+          Effect.raceFirst(
+            watchTree(place, [...unfollowed, ...ignored], ({ file, event }) =>
+              noteChange({ file: join(directory, relative(place, file)), event })
+            ),
+            // The user is most likely writing in one of these.
+            watchFiles(
+              Array.from(recentFiles.keys(), (name) => join(worktree, name)),
+              noteChange
+            )
           ),
         readChanged: async (maxMs) => {
           const { files } = await readRecentFiles(known, maxMs)

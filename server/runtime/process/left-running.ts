@@ -4,6 +4,8 @@ import { execFile } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
+import { isPreview } from "#server/runtime/process/preview.ts"
+import { runsScript } from "#server/runtime/process/script.ts"
 import { hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** Tells the programs of some commands from all others. */
@@ -33,12 +35,25 @@ export async function findLeftRunning(mark: ProgramsMark): Promise<readonly numb
   return hasGroups ? findWithPs(mark) : []
 }
 
+/** Leaves out those that only show files. */
+export async function findWriting(mark: ProgramsMark): Promise<readonly number[]> {
+  const found = await findLeftRunning(mark)
+  const lines = await Promise.all(found.map(commandLineOf))
+  return found.filter((_, index) => !isPreview(lines[index]!))
+}
+
+async function commandLineOf(pid: number) {
+  if (process.platform === "linux") return argumentsOf(pid).join(" ")
+  const listing = promisify(execFile)("ps", ["-ww", "-o", "command=", "-p", String(pid)])
+  return (await listing.catch(() => ({ stdout: "" }))).stdout.trim()
+}
+
 const pollMs = 100
 /** Another process may have got the id of one that has ended. */
 const maxPolls = 300
 
-export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal) {
-  for (let found = await findLeftRunning(mark); found.length > 0; found = await findLeftRunning(mark)) {
+export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal, find = findLeftRunning) {
+  for (let found = await find(mark); found.length > 0; found = await find(mark)) {
     for (let poll = 0; poll < maxPolls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
   }
 }
@@ -59,7 +74,14 @@ function findInProc({ id, groups }: ProgramsMark) {
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-const hasWindow = (pid: number) => /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+const hasWindow = (pid: number) =>
+  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`)) && !runsScript(argumentsOf(pid))
+
+const argumentsOf = (pid: number) =>
+  Buffer.from(read(`/proc/${pid}/cmdline`), "latin1")
+    .toString()
+    .split("\0")
+    .slice(0, -1)
 
 /** Returns an empty text if the process has ended, or belongs to another user. */
 function read(path: string) {

@@ -18,6 +18,7 @@ const texts = {
   "ui.tool.shell.exit": "Exit code {{code}}",
   "ui.tool.shell.stopped": "Stopped",
   "ui.tool.overwritten": "has lost what was saved while the command ran",
+  "ui.tool.overwritten.isDeleted": "was saved while the command ran, and then deleted",
   "ui.tool.overwritten.isSaved": "has the saved version",
   "ui.tool.overwritten.takeSaved": "Use saved version",
   "ui.tool.overwritten.takeNew": "Use command’s version",

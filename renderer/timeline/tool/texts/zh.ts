@@ -21,6 +21,7 @@ export default {
   "ui.tool.shell.exit": "退出码 {{code}}",
   "ui.tool.shell.stopped": "已终止",
   "ui.tool.overwritten": "运行期间保存的内容已被覆盖",
+  "ui.tool.overwritten.isDeleted": "运行期间保存后已被删除",
   "ui.tool.overwritten.isSaved": "现在是运行期间保存的版本",
   "ui.tool.overwritten.takeSaved": "换回保存的版本",
   "ui.tool.overwritten.takeNew": "换回命令写的版本",

@@ -21,6 +21,7 @@ export default {
   "ui.tool.shell.exit": "結束代碼 {{code}}",
   "ui.tool.shell.stopped": "已終止",
   "ui.tool.overwritten": "執行期間儲存的內容已被覆蓋",
+  "ui.tool.overwritten.isDeleted": "執行期間儲存後已被刪除",
   "ui.tool.overwritten.isSaved": "現在是執行期間儲存的版本",
   "ui.tool.overwritten.takeSaved": "換回儲存的版本",
   "ui.tool.overwritten.takeNew": "換回命令寫的版本",

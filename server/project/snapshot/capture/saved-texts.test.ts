@@ -53,3 +53,14 @@ test("looks through the folder again and again if the system can't watch it", as
   const texts = await follow(false, () => sleep(1000))
   expect(texts.length).toBeGreaterThan(1)
 })
+
+test("reads a large Word file, but no table of that size", async () => {
+  const texts = await follow(true, async (folder, note) => {
+    for (const name of ["数据.csv", "论文.docx"]) {
+      writeFileSync(join(folder, name), name.padEnd(3_000_000))
+      note(name)
+    }
+    await sleep(200)
+  })
+  expect(new Set(texts.map((text) => text.trim()))).toEqual(new Set(["论文.docx"]))
+})

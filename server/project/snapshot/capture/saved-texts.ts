@@ -4,6 +4,7 @@
 import { lstatSync, readFileSync } from "node:fs"
 import { setImmediate as nextTurn } from "node:timers/promises"
 import { Effect, Latch } from "effect"
+import { documentType } from "#common/document/format.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { savingMs } from "#server/project/snapshot/capture/recent-files.ts"
 import type { Change } from "#server/project/watcher/tree.ts"
@@ -90,11 +91,17 @@ function isBeingSaved(file: string) {
   return found !== undefined && Math.abs(Date.now() - found.ctimeMs) < savingMs
 }
 
+/** Theses in Word contain pictures. Other files of this size are data. */
+const maxDocumentBytes = 32 * 1024 ** 2
+
+const maxBytesOf = (file: string) =>
+  ["word", "slides", "sheets"].includes(documentType(file)?.format ?? "") ? maxDocumentBytes : largeFileBytes
+
 /** Returns undefined if there is no text of a normal size. */
 function readText(file: string) {
   const found = tryLstat(file)
   // Programs often empty a file before they write it.
-  if (!found?.isFile() || found.size === 0 || found.size > largeFileBytes) return undefined
+  if (!found?.isFile() || found.size === 0 || found.size > maxBytesOf(file)) return undefined
   try {
     return readFileSync(toPath(file))
   } catch {

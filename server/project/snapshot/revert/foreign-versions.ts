@@ -111,7 +111,6 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     new Set(periods.get(periodOf(patch))!.flatMap(({ own = [] }) => namesIn(store, own)))
 
   let last: string | undefined
-  let lastEnd = 0
   let lastNames = new Set<string>()
   for (const [index, patch] of patches.entries()) {
     const { hash, after, files, own = [], time } = patch
@@ -121,13 +120,14 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     const isSamePeriod = time !== undefined && previous !== undefined && periodOf(previous) === periodOf(patch)
     const editedNames = isSamePeriod ? editedInPeriod(patch) : new Set()
     const namesBefore = lastNames
+    const simultaneous = patches.slice(0, index).filter((earlier) => isSimultaneous(earlier, patch))
     const editorOf = (path: string) => {
       // Between two parts of a command's changes are the edits of other conversations, unless its own turn has edited the
       // file meanwhile.
       if (isSamePeriod)
         return namesBefore.has(path) && patchedNames.has(path) && !editedNames.has(path) ? "tools" : "others"
       // Between the steps of two subagents, the files seem to change back.
-      return time !== undefined && time.start < lastEnd ? "anybody" : "others"
+      return simultaneous.length > 0 ? "anybody" : "others"
     }
     noteEdits(yield* changesBetween(last ?? hash, hash), editorOf)
     lastNames = patchedNames
@@ -137,7 +137,7 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     noteEdits(changes.get(false) ?? [], editorOf)
     const ownChanges = changes.get(true) ?? []
     yield* noteUncertain(hash, patchedNames, ownChanges)
-    const isLatest = time === undefined || time.end >= lastEnd
+    const isLatest = simultaneous.every((earlier) => endOf(earlier) <= endOf(patch))
     for (const change of ownChanges) {
       const { path, after } = change
       noteReplaced(change)
@@ -147,7 +147,6 @@ export const findForeignVersions = Effect.fnUntraced(function* (
       if (ownNames.has(path)) agentVersions.add(`${after.id}:${path}`)
     }
     if (isLatest) last = end
-    lastEnd = Math.max(lastEnd, time?.end ?? 0)
   }
   const later = yield* changesBetween(last ?? present.hash, present.hash)
   if (isWhole) noteEdits(later)
@@ -178,6 +177,12 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   })
   return yield* withoutRepetitions(storage, repository, lost)
 })
+
+const endOf = ({ time }: Patch) => time?.end ?? 0
+
+/** The times of other patches can't be compared: the clock may have been put back between two turns. */
+const isSimultaneous = ({ time: one }: Patch, { time: other }: Patch) =>
+  one !== undefined && other !== undefined && one.start < other.end && other.start < one.end
 
 /** Larger files are rarely texts. */
 const maxTextBytes = 1_000_000

@@ -1,0 +1,25 @@
+// Recognises programs that only show files, such as the preview of a website. They run for hours, and what changes meanwhile
+// was written by the user.
+
+const previews = [
+  /\bpython[\d.]*(\.exe)? .*-m http\.server\b/,
+  /(^|[\s/])(tensorboard|http-server|live-server|browser-sync|livereload) /,
+  /(^|[\s/])(mkdocs|hugo|jekyll|bokeh|panel) (serve|server)\b/
+]
+
+/** A shell that has started it in the background often waits for it. */
+const shellForm = /^\S*sh -l?c /
+const harmlessPart = /^(cd|sleep|echo|true)\b[^>]*$/
+
+export function isPreview(commandLine: string) {
+  if (!shellForm.test(commandLine)) return isPreviewLine(commandLine)
+  const parts = commandLine
+    .replace(shellForm, "")
+    .replace(/\d?>&\d/g, "")
+    .split(/[;&|\n]+/)
+    .map((part) => part.trim())
+    .filter(Boolean)
+  return parts.some(isPreviewLine) && parts.every((part) => isPreviewLine(part) || harmlessPart.test(part))
+}
+
+const isPreviewLine = (line: string) => previews.some((form) => form.test(`${line} `))

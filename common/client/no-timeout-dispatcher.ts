@@ -22,9 +22,11 @@ interface OwnDispatcher {
 
 let own: OwnDispatcher | undefined
 
-/** Makes a dispatcher of the same class as Node's own, which can't be imported. One of a plugin is used as it is. */
+/** Only Node's own classes take options. The package "undici" puts another one in their place as soon as it is loaded. */
+const canCopy = (model: Dispatcher) => /^(Agent|EnvHttpProxyAgent)$/.test(model.constructor.name)
+
+/** Makes a dispatcher of the same class as Node's own, which can't be imported. */
 function dispatcherLike(model: Dispatcher) {
-  if (!/^(Agent|EnvHttpProxyAgent)$/.test(model.constructor.name)) return model
   if (own?.model !== model || mayHaveSlept(own.lastRequestAt)) {
     const DispatcherClass = model.constructor as new (options: object) => Dispatcher
     own = { model, dispatcher: new DispatcherClass(connectionLimits), lastRequestAt: 0 }
@@ -40,6 +42,10 @@ function dispatcherLike(model: Dispatcher) {
 export const noTimeoutDispatcher: Dispatcher = {
   dispatch: (options, handler) => {
     const defaultDispatcher: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))
-    return dispatcherLike(defaultDispatcher).dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler)
+    const patientOptions = { ...options, headersTimeout: 0, bodyTimeout: 0 }
+    return canCopy(defaultDispatcher)
+      ? dispatcherLike(defaultDispatcher).dispatch(patientOptions, handler)
+      : // Closes the connection after the response.
+        defaultDispatcher.dispatch({ ...patientOptions, reset: true }, handler)
   }
 }

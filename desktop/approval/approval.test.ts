@@ -141,9 +141,15 @@ it.live("routine work on a paper needs no click, whatever the user's settings ar
           ["edit", { filePath: path("章节/引言.tex"), oldString: "绿地", newString: "城市绿地" }],
           ["write", { filePath: path("章节/结论.tex"), content: "绿地" }]
         )
-        await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
-        expect(await pending()).toEqual([])
-        await turn
+        const review = ({ id }: PermissionRequest) => approval.review(...place, id)
+        await Promise.all(requests.map(review))
+        // An edit also asks to read the file.
+        let isOver = false
+        void turn.finally(() => (isOver = true))
+        await vi.waitUntil(async () => {
+          for (const request of await pending()) expect(await review(request)).toBe(true)
+          return isOver
+        }, 30_000)
         expect(readFileSync(path("章节/引言.tex"), "utf8")).toBe("城市绿地\n")
       })
   )

@@ -91,7 +91,8 @@ async function readOperation(directory: string, { permission, metadata }: Permis
   }
 
   const path = operationPath(directory, operation)
-  const isKnown = permission === "read" ? tool === "read" : permission === "edit" && tool !== "read"
+  // An edit reads the file first.
+  const isKnown = permission === "read" ? tool !== "write" : permission === "edit" && tool !== "read"
   if (path === undefined || !isKnown || metadata["filepath"] !== path) return undefined
   if (permission === "read") return { pathsVerified: await verifyPaths(directory, [path], "read") }
   const pathsVerified = await verifyPaths(directory, [path], "edit")

@@ -27,8 +27,9 @@ test
     ...(process.platform === "linux" ? [["setsid sleep 30 & sleep 0.1", 1] as [string, number]] : [])
   ])("finds the programs that `%s` has left running, until they end", async (line, count) => {
   const mark = await run(line)
+  // The shell doesn't wait until the last of them has started.
+  await expect.poll(() => findLeftRunning(mark)).toHaveLength(count)
   const found = await findLeftRunning(mark)
-  expect(found).toHaveLength(count)
   expect(hasLeftRunning(mark)).toBe(count > 0)
   // As after a restart of the server.
   if (process.platform === "linux") expect(await findLeftRunning({ ...mark, groups: [] })).toEqual(found)

@@ -64,8 +64,7 @@ export async function leaveOutForeign(command: string, names: readonly string[],
   if (name === undefined) return names
   const language = program === "Rscript" ? r : python
   const script = resolve(directory, name)
-  const isForeign = (path: string) =>
-    otherScript.test(path) && !language.mayFind(path) && !isSameName(resolve(directory, path), script)
+  const isForeign = (path: string) => otherScript.test(path) && !language.mayFind(path) && !isSameName(path, script)
   const canLeaveOut = names.some(isForeign) && (await onlyCalculates(script, language))
   return canLeaveOut ? names.filter((path) => !isForeign(path)) : names
 }

@@ -108,7 +108,7 @@ async function filesChangedAfter({ id, pattern }: Approval, project: Project) {
   const laterRuns = [...runs].filter((run) => run.id > id && isNear(run.directory) && isOther(run))
   const paths = [...written, ...(laterRuns.length > 0 ? await programsChangedIn(laterRuns, root) : [])]
   const names = new Set(paths.map((path) => nameInFolder(project.directory, path)))
-  const runsMore = await runsRepositoryPrograms(command, project.directory)
+  const runsMore = ![...names].every(isText) && (await runsRepositoryPrograms(command, project.directory))
   const mayMatter = (name: string) => mayRun(command, name) || (runsMore && !isText(name))
   const found = await leaveOutForeign(pattern, [...names].filter(mayMatter), project.directory)
   const texts = [...names].filter(isDocument)

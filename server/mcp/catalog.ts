@@ -50,7 +50,7 @@ export const lists = {
     capability: "prompts",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listPrompts(cursor, options), "list"),
+        (cursor) => send((client, options) => client.listPrompts(cursor, options)),
         (page) => page.prompts
       ),
     key: (server, { name }) => promptKey(server, name)
@@ -60,7 +60,7 @@ export const lists = {
     capability: "resources",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listResources(cursor, options), "list"),
+        (cursor) => send((client, options) => client.listResources(cursor, options)),
         (page) => page.resources
       ),
     key: (server, { uri }) => resourceKey(server, uri)
@@ -70,7 +70,7 @@ export const lists = {
     capability: "resources",
     read: (send) =>
       paginate(
-        (cursor) => send((client, options) => client.listResourceTemplates(cursor, options), "list"),
+        (cursor) => send((client, options) => client.listResourceTemplates(cursor, options)),
         (page) => page.resourceTemplates
       ),
     key: (server, { uriTemplate }) => resourceKey(server, uriTemplate)
@@ -83,8 +83,9 @@ export const fetchList = Effect.fnUntraced(function* <Item>(
   { label, capability, read, key }: List<Item>
 ) {
   if (client.getServerCapabilities()?.[capability] === undefined) return []
-  const items = yield* Effect.catch(read(send), ({ message }) =>
-    Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error: message }), [])
+  const items = yield* Effect.catch(
+    read((request) => send(request, "list")),
+    ({ message }) => Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error: message }), [])
   )
   return items.map((item) => [key(server, item), { ...item, client: server }] as const)
 })

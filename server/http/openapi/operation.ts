@@ -122,19 +122,19 @@ const unsupportedType: Answer = {
 }
 
 const text = { type: "string" }
-const cursorHeader = (parameter: string) => ({
+const headersFor = (parameter: string) => ({
   "X-Next-Cursor": {
     description: `The parameter "${parameter}" of the next page. Missing on the last page.`,
     schema: text
-  }
+  },
+  Link: { description: 'The address of the next page, with rel="next"', schema: text }
 })
-const linkHeader = { Link: { description: 'The address of the next page, with rel="next"', schema: text } }
 
 /** Lists whose body is a plain array, so that only headers can lead to the next page. */
 const pageHeaders: Readonly<Record<string, Answer["headers"]>> = {
-  "GET /session": { ...cursorHeader("cursor"), ...linkHeader },
-  "GET /session/{sessionID}/message": { ...cursorHeader("before"), ...linkHeader },
-  "GET /experimental/session": cursorHeader("cursor")
+  "GET /session": headersFor("cursor"),
+  "GET /session/{sessionID}/message": headersFor("before"),
+  "GET /experimental/session": headersFor("cursor")
 }
 
 const always = () => true

@@ -1,11 +1,11 @@
 // Routes for the enabled experiments, and for the conversations of all projects.
 
 import { Effect, Schema } from "effect"
-import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { Capabilities } from "#common/server.ts"
 import { GlobalSession } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
+import { pageResponse } from "#server/http/page-response.ts"
 import { api, operation } from "#server/http/route.ts"
 import { SessionQuery } from "#server/http/routes/session.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
@@ -49,23 +49,22 @@ export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGro
     }),
     // Clients send their folder with every request, but it doesn't filter this list.
     session: Effect.fn("ExperimentalHttpApi.session")(function* ({
-      query: { directory: _directory, workspace: _workspace, limit = 100, ...filter }
+      query: { directory: _directory, workspace: _workspace, limit = 100, ...filter },
+      request
     }) {
       const sessions = yield* Session
       const found = yield* sessions.listGlobal({ ...filter, limit: limit + 1 })
       const page = found.slice(0, limit)
       const cursor = page.at(-1)?.time.updated
       const next = found[limit]
-      if (cursor === undefined || next === undefined) return HttpServerResponse.jsonUnsafe(page)
+      if (cursor === undefined || next === undefined) return pageResponse(request, page, undefined)
 
       // The next page begins before the cursor, so this page must contain all sessions with exactly that timestamp.
       const completePage =
         next.time.updated === cursor
           ? yield* sessions.listGlobal({ ...filter, start: cursor, limit: Number.MAX_SAFE_INTEGER })
           : page
-      return HttpServerResponse.jsonUnsafe(completePage, {
-        headers: { "access-control-expose-headers": "X-Next-Cursor", "x-next-cursor": String(cursor) }
-      })
+      return pageResponse(request, completePage, { parameter: "cursor", cursor: String(cursor), limit })
     })
   })
 )

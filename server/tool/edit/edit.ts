@@ -42,7 +42,7 @@ export const EditTool = define(
         const instance = yield* currentInstance
         const path = yield* findPath(instance.directory, filePath)
         yield* refuseHidden(context, path)
-        yield* Effect.provideService(askToSearch(context, path), KnownFiles, knownFiles)
+        yield* askToSearch(context, path, knownFiles)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changed) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))

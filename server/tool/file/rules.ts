@@ -8,7 +8,7 @@ import { isInstructionFile, normalizeFileNames } from "#common/protected-file.ts
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluateFile, expand, rulesFor, rulesForTool } from "#server/config/permission/rule.ts"
-import { KnownFiles } from "#server/history/known-files.ts"
+import type { KnownFiles } from "#server/history/known-files.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
@@ -64,13 +64,16 @@ export const askToRead = Effect.fnUntraced(function* (
  * Asks to read a file that the conversation hasn't seen, before the agent changes a part of it: the answer tells whether
  * a text stands there, and quotes one that is similar.
  */
-export const askToSearch = Effect.fnUntraced(function* (context: ToolContext, path: string) {
+export const askToSearch = Effect.fnUntraced(function* (
+  context: ToolContext,
+  path: string,
+  knownFiles: KnownFiles["Service"]
+) {
   const instance = yield* currentInstance
   const names = yield* ruleNames(instance, path)
   const isAllowed = (name: string) =>
     evaluateFile("read", name, projectRoot(instance), context.rules).action === "allow"
   if (names.every(isAllowed)) return
-  const knownFiles = yield* KnownFiles
   const version = yield* knownFiles.version(context, yield* resolveLocalLinks(instance, path))
   if (version === undefined) yield* askToRead(context, [path], { filepath: path })
 })

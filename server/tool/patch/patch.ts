@@ -57,9 +57,7 @@ export const ApplyPatchTool = define(
         for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         // Before a file moves, the user is asked in any case.
         const updated = hunks.filter((hunk) => hunk.type === "update" && hunk.move_path === undefined)
-        yield* Effect.forEach(updated, ({ path }) => askToSearch(context, path)).pipe(
-          Effect.provideService(KnownFiles, knownFiles)
-        )
+        for (const { path } of updated) yield* askToSearch(context, path, knownFiles)
         const paths = [...new Set(hunks.flatMap(pathsOf))]
         const { changes, diagnostics, errors } = yield* files.change(context, paths, (found, changed, unread) =>
           applyHunks(found, { changed, unread }, paths, hunks)

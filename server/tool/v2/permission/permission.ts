@@ -19,7 +19,7 @@ import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { makeWaitingList, requestsOf } from "#server/runtime/waiting.ts"
 import { changedFilesOf, findChangedSince, findOutdated } from "#server/tool/changed-program.ts"
 import {
   PermissionBlockedError,
@@ -120,7 +120,7 @@ function* make() {
       return Effect.as(events.publish(AskEvent.PermissionAsked, entry.request, { location }), entry)
     })
 
-  const requests = () => Array.from(waiting.values(), ({ request }) => request)
+  const requests = () => requestsOf(waiting)
 
   const assert: PermissionV2["Service"]["assert"] = Effect.fn("PermissionV2.assert")(function* (input) {
     const { effect, rules, request } = yield* evaluate(input)

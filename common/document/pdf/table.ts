@@ -184,10 +184,7 @@ function columnsOf(table: readonly Line[]) {
       const [column, another] = columns.filter((each) => overlaps(each, { left, right }))
       if (!column) columns.push({ left, right })
       else if (!another)
-        Object.assign(column, {
-          left: Math.min(column.left, left),
-          right: Math.max(column.right, right)
-        })
+        Object.assign(column, { left: Math.min(column.left, left), right: Math.max(column.right, right) })
     }
   return columns.sort((one, other) => one.left - other.left)
 }

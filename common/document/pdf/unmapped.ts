@@ -5,7 +5,7 @@ import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { guessLigature } from "#common/document/pdf/ligature.ts"
 import { fontOf } from "#common/document/pdf/operators.ts"
-import { signOfName } from "#common/document/pdf/sign-names.ts"
+import { signOfName, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 
 const UNMAPPED = "\0"
 
@@ -64,11 +64,11 @@ function guessCharacter(page: PDFPageProxy, unknown: Letter, letters: readonly L
   const parts = [...fonts].filter((font) => familyOf(page, font) === family)
   const ofFamily = letters.filter(({ font }) => parts.includes(font))
   const texts = ofFamily.map((letter, index) => {
-    const text = isUnmapped(letter) && keyOf(letter) !== keyOf(unknown) ? "\ufffd" : letter.text
+    const text = isUnmapped(letter) && keyOf(letter) !== keyOf(unknown) ? UNKNOWN_SIGN : letter.text
     return isBeside(ofFamily[index - 1], letter) ? text : ` ${text}`
   })
   const widths = new Map(ofFamily.map((letter) => [letter.text, widthOf(letter)]))
-  return guessLigature(`${texts.join("")} `, widthOf(unknown), widths) ?? "\ufffd"
+  return guessLigature(`${texts.join("")} `, widthOf(unknown), widths) ?? UNKNOWN_SIGN
 }
 
 /** Each part of a font that is in the file has six letters of its own before the name. */

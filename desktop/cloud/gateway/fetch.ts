@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto"
 import { usage } from "#desktop/cloud/billing/usage.ts"
 import { CONNECTION_LOST, finalAnswer, withoutRetry } from "#desktop/cloud/gateway/refusal.ts"
-import { renewRefusedSession } from "#desktop/cloud/request/request.ts"
+import { sendManaged } from "#desktop/cloud/request/request.ts"
 import { watchBody } from "#desktop/cloud/request/stream.ts"
-import { assertSessionOrDiscard, guardResponse } from "#desktop/cloud/session/guard.ts"
+import { guardResponse } from "#desktop/cloud/session/guard.ts"
 import { type CloudSession, currentSession } from "#desktop/cloud/session/saved.ts"
 import { type Cloud, endpoint } from "#desktop/cloud/settings.ts"
 
@@ -47,16 +47,9 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
     }
   }
 
-  let response = await sendWith(session)
-  if (cloud.config.managed) {
-    const current = await assertSessionOrDiscard(cloud, response, session)
-    // A refused token costs nothing, so the request can be sent again.
-    const renewed = response.status === 401 && (await renewRefusedSession(cloud, response, session, current))
-    if (renewed) {
-      response = await sendWith(renewed)
-      await assertSessionOrDiscard(cloud, response, session)
-    }
-    response = guardResponse(cloud, response, session)
-  }
+  // A refused token costs nothing, so the request can be sent again.
+  const response = cloud.config.managed
+    ? guardResponse(cloud, await sendManaged(cloud, session, sendWith), session)
+    : await sendWith(session)
   return isCompletion ? withoutRetry(response) : response
 }

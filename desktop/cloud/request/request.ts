@@ -48,18 +48,32 @@ export async function download(cloud: Cloud, method: string, path: string, optio
   throw new QuorvelError("service", NO_FILE)
 }
 
-/** The desktop renews the tokens, so requests can run concurrently. The account is checked after each answer. */
 async function requestManaged(cloud: Cloud, call: Call) {
   const session = await currentSession(cloud, call.signal)
   if (isForOtherUser(call, session)) throw new QuorvelError("account-changed", OTHER_USER)
-  const first = await sendAs(cloud, call, session)
-  const current = await assertSessionOrDiscard(cloud, first, session)
-  if (first.status !== 401 || !mayRepeat(cloud, call)) return { response: first, session }
-  const renewed = await renewRefusedSession(cloud, first, session, current)
-  if (!renewed) return { response: first, session }
-  const response = await sendAs(cloud, call, renewed)
-  await assertSessionOrDiscard(cloud, response, session)
+  const sendWith = (current: CloudSession) => sendAs(cloud, call, current)
+  const response = await sendManaged(cloud, session, sendWith, mayRepeat(cloud, call))
   return { response, session }
+}
+
+/**
+ * Sends a request again if its token was refused and can be renewed. The desktop renews the tokens, so requests can run
+ * concurrently. The account is checked after each answer.
+ */
+export async function sendManaged(
+  cloud: Cloud,
+  session: CloudSession,
+  sendWith: (session: CloudSession) => Promise<Response>,
+  canRepeat = true
+) {
+  const first = await sendWith(session)
+  const current = await assertSessionOrDiscard(cloud, first, session)
+  if (first.status !== 401 || !canRepeat) return first
+  const renewed = await renewRefusedSession(cloud, first, session, current)
+  if (!renewed) return first
+  const response = await sendWith(renewed)
+  await assertSessionOrDiscard(cloud, response, session)
+  return response
 }
 
 function mayRepeat(cloud: Cloud, { method, path }: Call) {
@@ -71,12 +85,7 @@ function mayRepeat(cloud: Cloud, { method, path }: Call) {
  * Returns the session with a new token, with which the refused request can be sent again. `current` is the saved one,
  * which another request may have renewed. Returns undefined if there is no new token.
  */
-export async function renewRefusedSession(
-  cloud: Cloud,
-  refusal: Response,
-  session: CloudSession,
-  current: CloudSession
-) {
+async function renewRefusedSession(cloud: Cloud, refusal: Response, session: CloudSession, current: CloudSession) {
   let renewed = current
   try {
     if (current.access === session.access && (await cloud.config.renewRefusedToken?.(session.access)))

@@ -93,8 +93,8 @@ export function createEncodings(files: Files, texts: Texts) {
   }
 
   /** All texts of a project, with the encodings in which they are written. */
-  function list(document: Document): WrittenText[] {
-    const { written, expected, ownEncoding, usual, isTrusted } = readDeclarations(document)
+  function list(document: Document, declarations = readDeclarations(document)): WrittenText[] {
+    const { written, expected, ownEncoding, usual, isTrusted } = declarations
     return written.map((file) => {
       const own = ownEncoding(file)
       const reading = isTrusted ? expected.get(file.path) : undefined
@@ -112,15 +112,16 @@ export function createEncodings(files: Files, texts: Texts) {
   }
 
   return {
-    list,
+    list: (document: Document) => list(document),
     expectationFor,
 
     /** Like `list`, for the copies that TeX reads. */
     listForTeX(document: Document) {
-      const { isReadAsUtf8, expected } = readDeclarations(document)
+      const declarations = readDeclarations(document)
+      const { written, expected, isReadAsUtf8 } = declarations
+      if (!isReadAsUtf8) return list(document, declarations)
       // Biber reads bibliographies in their declared encoding, whatever the engine.
-      const readingOf = ({ file }: WrittenText) => expected.get(file.path) ?? "utf-8"
-      return list(document).map((text) => (isReadAsUtf8 ? { ...text, encoding: readingOf(text) } : text))
+      return written.map((file): WrittenText => ({ file, encoding: expected.get(file.path) ?? "utf-8" }))
     }
   }
 }

@@ -1,8 +1,7 @@
 // Finds the encoding in which LaTeX reads each file, from what the sources declare.
 
-import { posix } from "node:path"
 import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
-import { references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
+import { inputPaths, references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
 
 /** XeTeX ignores the declarations of packages, and pdfTeX doesn't know those of XeTeX. Biber reads bibliographies. */
 interface Declaration {
@@ -105,11 +104,7 @@ export function stepsOf({ path, text }: SourceText): Step[] {
 function inputsIn(path: string, code: string): Step[] {
   return references({ path, text: code }).flatMap(({ command, target }) => {
     const kind = commands[command]?.kind ?? "tex"
-    if (kind === "graphic") return []
-    const inputs = [posix.dirname(path), ""]
-      .map((folder) => posix.join(folder, target).normalize("NFC"))
-      .flatMap((input) => [input, `${input}.${kind}`])
-    return { inputs }
+    return kind === "graphic" ? [] : { inputs: inputPaths(path, target.normalize("NFC"), kind) }
   })
 }
 

@@ -1,10 +1,9 @@
 // Guesses the main file and the engine of an imported project. The user can change both.
 
-import { posix } from "node:path"
 import { type LatexEngine, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { documentStem, isDocument } from "#common/latex/path.ts"
 import { commands } from "#desktop/cloud/import/latex/source/commands.ts"
-import { references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
+import { inputPaths, references, type SourceText, uncomment } from "#desktop/cloud/import/latex/source/references.ts"
 
 interface Source extends SourceText {
   /** The text without comments. */
@@ -108,9 +107,7 @@ function withInputs(source: Source, sources: readonly Source[], known = new Set<
 function inputsOf(path: string, code: string, kinds = ["tex"]) {
   const inputs = references({ path, text: code }).flatMap(({ command, target }) => {
     const kind = commands[command]?.kind
-    if (!kind || !kinds.includes(kind)) return []
-    const found = [posix.dirname(path), ""].map((folder) => posix.join(folder, target))
-    return found.flatMap((input) => [input, `${input}.${kind}`])
+    return kind && kinds.includes(kind) ? inputPaths(path, target, kind) : []
   })
   return new Set(inputs)
 }

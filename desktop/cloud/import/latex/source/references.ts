@@ -149,6 +149,12 @@ export const macroInputs = (text: string): Reference[] =>
 /** Returns all arguments that may name such a file. */
 export const possibleInputs = (text: string) => Array.from(text.matchAll(NAME_ARGUMENT), ([, name = ""]) => name)
 
+/** Returns the paths that an input can mean: beside the text or at the project's root, with and without an extension. */
+export const inputPaths = (path: string, target: string, extension: string) =>
+  [posix.dirname(path), ""]
+    .map((folder) => posix.join(folder, target))
+    .flatMap((input) => [input, `${input}.${extension}`])
+
 /** Removes comments, code listings, disabled passages, and everything after the end of the document. */
 export const uncomment = (text: string) => cutAfterEnd(text.replace(NOT_CODE, " ").replace(DISABLED_PASSAGE, ""))
 

@@ -1,5 +1,5 @@
+import { characterCodes } from "#common/encoding/codes.ts"
 import { encodeGb18030 } from "#common/encoding/gb18030.ts"
-import { encodeOldText } from "#common/encoding/old-encoding.ts"
 
 /** Takes any encoding that `TextDecoder` knows. Replaces characters that it lacks by question marks. */
 export function encodeText(text: string, encoding: string): Buffer {
@@ -15,4 +15,16 @@ export function encodeText(text: string, encoding: string): Buffer {
     default:
       return encodeOldText(text, encoding)
   }
+}
+
+/** Takes encodings whose characters have one or two bytes. */
+function encodeOldText(text: string, encoding: string) {
+  const codes = characterCodes(encoding)
+  const bytes: number[] = []
+  for (const character of text) {
+    const code = character <= "\x7F" ? character.charCodeAt(0) : (codes.get(character) ?? 0x3f)
+    if (code > 0xff) bytes.push(code >> 8)
+    bytes.push(code & 0xff)
+  }
+  return Buffer.from(bytes)
 }

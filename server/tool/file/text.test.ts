@@ -1,8 +1,8 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { encodeText } from "#common/encoding/encode.ts"
 import type { OldEncoding } from "#common/encoding/encoding.ts"
 import { encodeGb18030 } from "#common/encoding/gb18030.ts"
-import { encodeOldText } from "#common/encoding/old-encoding.ts"
 import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
 
 const gb = (...bytes: readonly number[]) => Buffer.from(bytes)
@@ -81,7 +81,7 @@ describe("a text file", () => {
     ["windows-1252", "Année,Température\nété,25 ± 3\n"]
   ])("is recognised by a few words: %s, %s", ([encoding, text]) =>
     Effect.gen(function* () {
-      const bytes = encoding === "gb18030" ? encodeGb18030(text) : encodeOldText(text, encoding)
+      const bytes = encodeText(text, encoding)
       const file = yield* decode(bytes)
       assert.deepStrictEqual(file, { text, format: { ...newFile, encoding } })
       assert.isTrue(bytes.equals(yield* encode(file.text, file.format)))

@@ -1,32 +1,23 @@
 // Marks the characters that LaTeX can't read, because the file is in an old encoding that lacks them.
 
 import type { Extension } from "@codemirror/state"
-import { Decoration, type EditorView, MatchDecorator, ViewPlugin, type ViewUpdate } from "@codemirror/view"
-import { isLackingCharacter } from "#common/latex/source-encoding.ts"
+import { MatchDecorator } from "@codemirror/view"
+import { isLackingCharacter, withoutComment } from "#common/latex/source-encoding.ts"
+import { errorMark, markMatches } from "#renderer/latex/editor/overlay/error-mark.ts"
 
-/** The part of a line before a comment. */
-const CODE = /^(?:[^%\\]|\\.?)+/gu
+const LINE = /^.+/gs
 
 export function markLackingCharacters(encoding: string, titleOf: (character: string) => string): Extension {
   const finder = new MatchDecorator({
-    regexp: CODE,
-    decorate(add, from, _, [code]) {
+    regexp: LINE,
+    decorate(add, from, _, [line]) {
       let position = from
-      for (const character of code) {
+      for (const character of withoutComment(line)) {
         const end = position + character.length
-        if (isLackingCharacter(encoding, character)) add(position, end, markWith(titleOf(character)))
+        if (isLackingCharacter(encoding, character)) add(position, end, errorMark(titleOf(character)))
         position = end
       }
     }
   })
-  const createMarks = (view: EditorView) => {
-    const plugin = {
-      marks: finder.createDeco(view),
-      update: (update: ViewUpdate) => void (plugin.marks = finder.updateDeco(update, plugin.marks))
-    }
-    return plugin
-  }
-  return ViewPlugin.define(createMarks, { decorations: ({ marks }) => marks })
+  return markMatches(finder)
 }
-
-const markWith = (title: string) => Decoration.mark({ class: "qv-tex-error", attributes: { title } })

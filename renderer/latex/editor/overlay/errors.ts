@@ -1,16 +1,8 @@
 // Marks lines with compile errors, until the text changes, and text that an accidental percent sign hides.
 
 import { type Extension, type Range, RangeSet, StateEffect, StateField, type Text } from "@codemirror/state"
-import {
-  Decoration,
-  type DecorationSet,
-  EditorView,
-  gutter,
-  GutterMarker,
-  MatchDecorator,
-  ViewPlugin,
-  type ViewUpdate
-} from "@codemirror/view"
+import { Decoration, type DecorationSet, EditorView, gutter, GutterMarker, MatchDecorator } from "@codemirror/view"
+import { errorMark, markMatches } from "#renderer/latex/editor/overlay/error-mark.ts"
 import type { LineError } from "#renderer/latex/editor/props.ts"
 
 interface Errors {
@@ -50,7 +42,7 @@ function markErrors(text: Text, { errors, label }: Errors): Markers {
     const title = [...new Set(lineErrors.map(({ message }) => message || label))].join("\n")
     const { from, to } = text.line(number)
     marks.push(Decoration.line({ attributes: { "data-compile-error-line": String(number) } }).range(from))
-    if (to > from) marks.push(Decoration.mark({ class: "qv-tex-error", attributes: { title } }).range(from, to))
+    if (to > from) marks.push(errorMark(title).range(from, to))
     gutters.push(new ErrorMarker(title).range(from))
   }
   return { marks: Decoration.set(marks, true), gutters: RangeSet.of(gutters, true) }
@@ -83,15 +75,5 @@ class ErrorMarker extends GutterMarker {
 const UNESCAPED_PERCENT = /(?<=^(?:[^%\\]|\\.)*\d)%(?![\dA-F]{2})(?=\s*\S).*/g
 
 /** Marks text that is missing in the PDF because an unescaped percent sign has turned it into a comment. */
-export function markUnescapedPercent(title: string): Extension {
-  const mark = Decoration.mark({ class: "qv-tex-error", attributes: { title } })
-  const finder = new MatchDecorator({ regexp: UNESCAPED_PERCENT, decoration: mark })
-  const createMarks = (view: EditorView) => {
-    const plugin = {
-      marks: finder.createDeco(view),
-      update: (update: ViewUpdate) => void (plugin.marks = finder.updateDeco(update, plugin.marks))
-    }
-    return plugin
-  }
-  return ViewPlugin.define(createMarks, { decorations: ({ marks }) => marks })
-}
+export const markUnescapedPercent = (title: string) =>
+  markMatches(new MatchDecorator({ regexp: UNESCAPED_PERCENT, decoration: errorMark(title) }))

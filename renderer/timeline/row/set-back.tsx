@@ -6,7 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useOpenPath } from "#renderer/state/open-path.ts"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
-import { VersionExchange } from "#renderer/timeline/row/version-exchange.tsx"
+import { VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"
 import "./set-back.css"
 
 const maxFiles = 5
@@ -23,14 +23,7 @@ export function SetBackFiles(props: { setBack: SetBack; scope: RowScope }) {
       <Show when={props.setBack.files.length > 0}>
         <ul>
           <For each={showAll() ? props.setBack.files : props.setBack.files.slice(0, maxFiles)}>
-            {(file) => (
-              <VersionExchange
-                file={file}
-                sessionID={props.scope.sessionID}
-                state={t(textsOf(file).state)}
-                action={t(textsOf(file).action)}
-              />
-            )}
+            {(file) => <VersionExchange file={file} sessionID={props.scope.sessionID} texts={textsOf(file)} />}
           </For>
         </ul>
       </Show>
@@ -58,13 +51,13 @@ export function SetBackFiles(props: { setBack: SetBack; scope: RowScope }) {
   )
 }
 
-function textsOf({ isNew = false, isExchanged = false }: SetBackFile) {
+function textsOf({ isNew = false, isExchanged = false }: SetBackFile): VersionTexts {
   if (isNew) {
     return isExchanged
-      ? ({ state: "ui.setBack.returned", action: "ui.setBack.moveOut" } as const)
-      : ({ state: "ui.setBack.removed", action: "ui.setBack.return" } as const)
+      ? { state: "ui.setBack.returned", action: "ui.setBack.moveOut" }
+      : { state: "ui.setBack.removed", action: "ui.setBack.return" }
   }
   return isExchanged
-    ? ({ state: "ui.setBack.exchanged", action: "ui.setBack.takeEarlier" } as const)
-    : ({ state: "ui.setBack.restored", action: "ui.setBack.takeLater" } as const)
+    ? { state: "ui.setBack.exchanged", action: "ui.setBack.takeEarlier" }
+    : { state: "ui.setBack.restored", action: "ui.setBack.takeLater" }
 }

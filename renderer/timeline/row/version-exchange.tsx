@@ -4,6 +4,7 @@ import { createSignal, Show } from "solid-js"
 import type { SetBackFile } from "#common/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { TextKey } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -11,17 +12,15 @@ import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.
 import { FileLabel } from "#renderer/timeline/artifact/label.tsx"
 import "./version-exchange.css"
 
-interface VersionExchangeProps {
-  file: SetBackFile
-  sessionID: string
+export interface VersionTexts {
   /** Says which version is in the project now. */
-  state: string
+  state: TextKey
   /** What the button does. */
-  action: string
+  action: TextKey
 }
 
 /** An item of a list. */
-export function VersionExchange(props: VersionExchangeProps) {
+export function VersionExchange(props: { file: SetBackFile; sessionID: string; texts: VersionTexts }) {
   const { t } = useLanguage()
   const sdk = useSDK()
   const [pending, setPending] = createSignal(false)
@@ -50,14 +49,14 @@ export function VersionExchange(props: VersionExchangeProps) {
   return (
     <li data-component="version-exchange">
       <FileLabel path={props.file.file} />
-      <span>{props.state}</span>
+      <span>{t(props.texts.state)}</span>
       <Button
         size="compact"
-        aria-label={`${props.action} ${getFilename(props.file.file)}`}
+        aria-label={`${t(props.texts.action)} ${getFilename(props.file.file)}`}
         disabled={pending()}
         onClick={exchange}
       >
-        {props.action}
+        {t(props.texts.action)}
       </Button>
       <Show when={failure()}>
         {(error) => (

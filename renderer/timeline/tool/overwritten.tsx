@@ -6,7 +6,7 @@ import type { SetBack, SetBackFile } from "#common/session.ts"
 import { setBackIDOf } from "#common/set-back-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
-import { VersionExchange } from "#renderer/timeline/row/version-exchange.tsx"
+import { VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"
 import "./overwritten.css"
 
 /** On the card of the command. */
@@ -25,26 +25,19 @@ export function OverwrittenFiles(props: { overwritten: SetBack; sessionID: strin
   return (
     <ul data-component="overwritten-files" aria-label={t("ui.tool.overwritten")}>
       <For each={props.overwritten.files}>
-        {(file) => (
-          <VersionExchange
-            file={file}
-            sessionID={props.sessionID}
-            state={t(textsOf(file).state)}
-            action={t(textsOf(file).action)}
-          />
-        )}
+        {(file) => <VersionExchange file={file} sessionID={props.sessionID} texts={textsOf(file)} />}
       </For>
     </ul>
   )
 }
 
-function textsOf({ isNew = false, isExchanged }: SetBackFile) {
+function textsOf({ isNew = false, isExchanged }: SetBackFile): VersionTexts {
   if (isNew) {
     return isExchanged
-      ? ({ state: "ui.setBack.returned", action: "ui.setBack.moveOut" } as const)
-      : ({ state: "ui.tool.overwritten.isDeleted", action: "ui.setBack.return" } as const)
+      ? { state: "ui.setBack.returned", action: "ui.setBack.moveOut" }
+      : { state: "ui.tool.overwritten.isDeleted", action: "ui.setBack.return" }
   }
   return isExchanged
-    ? ({ state: "ui.tool.overwritten.isSaved", action: "ui.tool.overwritten.takeNew" } as const)
-    : ({ state: "ui.tool.overwritten", action: "ui.tool.overwritten.takeSaved" } as const)
+    ? { state: "ui.tool.overwritten.isSaved", action: "ui.tool.overwritten.takeNew" }
+    : { state: "ui.tool.overwritten", action: "ui.tool.overwritten.takeSaved" }
 }

@@ -11,6 +11,12 @@ export interface DiffRecord {
   status?: "added" | "deleted" | "modified" | undefined
 }
 
+const LINE_HEIGHT = 24
+
+/** How high the view of a change will be, in pixels. A patch also contains unchanged lines around the changed ones. */
+export const expectedDiffHeight = ({ additions, deletions, patch }: DiffRecord) =>
+  Math.max(additions + deletions, patch?.split("\n").length ?? 0) * LINE_HEIGHT
+
 /** May be used by views that receive changes from elsewhere than the agent server. */
 export function diff(value: unknown): value is DiffRecord {
   if (!isRecord(value)) return false

@@ -2,7 +2,7 @@
 
 import { createSignal, type ParentProps, Show } from "solid-js"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
-import type { DiffRecord } from "#renderer/content/diff/record.ts"
+import { type DiffRecord, expectedDiffHeight } from "#renderer/content/diff/record.ts"
 import { mediaKindFromPath } from "#renderer/content/file/media-source.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
@@ -16,7 +16,6 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 
 /** Longer changes are shown only on request, as they would push the other files far down. */
 const LARGE_CHANGE_LINES = 1000
-const LINE_HEIGHT = 24
 
 export const hasChangesToShow = (change: DiffRecord) => lineCount(change) > 0 || isMedia(change.file)
 
@@ -47,7 +46,7 @@ export function ReviewSection(props: ParentProps<{ change: DiffRecord; onViewFil
           when={isWanted() || !isLarge()}
           fallback={<LargeChange lines={lineCount(props.change)} onShow={() => setWanted(true)} />}
         >
-          <WhenNear height={rowCount(props.change) * LINE_HEIGHT}>{props.children}</WhenNear>
+          <WhenNear height={expectedDiffHeight(props.change)}>{props.children}</WhenNear>
         </Show>
       </Accordion.Content>
     </Accordion.Item>
@@ -92,9 +91,6 @@ function LargeChange(props: { lines: number; onShow: () => void }) {
 }
 
 const lineCount = ({ additions, deletions }: DiffRecord) => additions + deletions
-
-/** A patch also contains unchanged lines around the changed ones. */
-const rowCount = (change: DiffRecord) => Math.max(lineCount(change), change.patch?.split("\n").length ?? 0)
 
 /** Includes SVG files, although they have lines. */
 const isMedia = (path: string) => /image|audio/.test(mediaKindFromPath(path) ?? "")

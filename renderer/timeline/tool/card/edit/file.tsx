@@ -3,7 +3,7 @@
 import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { DiffChanges } from "#renderer/content/diff/changes.tsx"
-import type { DiffRecord } from "#renderer/content/diff/record.ts"
+import { type DiffRecord, expectedDiffHeight } from "#renderer/content/diff/record.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { WhenNear } from "#renderer/kit/scroll/when-near.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -23,9 +23,6 @@ import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 const LONG_DIFF_LINES = 100
 /** These fill the box in which the diffs of one file scroll. */
 const DIFFS_IN_VIEW = 3
-const LINE_HEIGHT = 24
-/** Unchanged lines around the changed ones. */
-const SURROUNDING_LINES = 6
 
 export function EditCard(props: ToolRendererProps) {
   const path = () => textOf(recordOf(props.metadata["filediff"])["file"]) || textOf(props.input["filePath"])
@@ -54,7 +51,7 @@ export function EditCard(props: ToolRendererProps) {
           return (
             <div data-slot="tool-edit">
               <Show when={index >= DIFFS_IN_VIEW} fallback={diff()}>
-                <WhenNear height={heightOf(change())}>{diff()}</WhenNear>
+                <WhenNear height={expectedDiffHeight(change())}>{diff()}</WhenNear>
               </Show>
             </div>
           )
@@ -63,8 +60,6 @@ export function EditCard(props: ToolRendererProps) {
     </FileCard>
   )
 }
-
-const heightOf = ({ additions, deletions }: DiffRecord) => (additions + deletions + SURROUNDING_LINES) * LINE_HEIGHT
 
 export function WriteCard(props: ToolRendererProps) {
   const path = () => textOf(props.input["filePath"])

@@ -47,7 +47,7 @@ export async function forEachLstat(
   }
 }
 
-function tryLstatSync(path: string | Buffer) {
+export function tryLstatSync(path: string | Buffer) {
   try {
     return lstatSync(path, { throwIfNoEntry: false })
   } catch {

@@ -1,9 +1,9 @@
 // A snapshot takes up to half a second, and the user may save her text meanwhile. So the files that changed last are read
 // just before a tool starts and as soon as it has ended.
 
-import { lstatSync, readdirSync, readFileSync, type Stats } from "node:fs"
+import { readdirSync, readFileSync, type Stats } from "node:fs"
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises"
-import { pathOf } from "#server/project/git/name.ts"
+import { pathOf, tryLstatSync } from "#server/project/git/name.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { timestampStepMs } from "#server/project/snapshot/capture/fingerprint.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
@@ -44,13 +44,7 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
   /** Those that were found last. */
   let names: readonly string[] = []
 
-  const tryLstat = (name: string) => {
-    try {
-      return lstatSync(pathOf(worktree, name))
-    } catch {
-      return undefined
-    }
-  }
+  const tryLstat = (name: string) => tryLstatSync(pathOf(worktree, name))
 
   const entriesOf = (folder: string) => {
     try {

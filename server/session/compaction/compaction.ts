@@ -25,7 +25,13 @@ import {
   tooLongResults
 } from "#server/session/compaction/newest-results.ts"
 import { noteAfterSummary } from "#server/session/compaction/note.ts"
-import { estimateMessage, estimateTokens, partTokens, select } from "#server/session/compaction/select.ts"
+import {
+  estimateMessage,
+  estimateMessages,
+  estimateTokens,
+  partTokens,
+  select
+} from "#server/session/compaction/select.ts"
 import { summaryRequest } from "#server/session/compaction/text.ts"
 import { isOverflow, usable } from "#server/session/context-window.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
@@ -177,12 +183,7 @@ function* make() {
       // further refusal leaves a quarter of the rest.
       const isRefused =
         task.overflow === true || ContextOverflowError.isInstance(latest(earlierMessages).assistant?.error)
-      const refusedTokens = isRefused
-        ? Math.min(
-            refusedWindow,
-            earlierMessages.reduce((sum, message) => sum + estimateMessage(message), 0)
-          )
-        : Infinity
+      const refusedTokens = isRefused ? Math.min(refusedWindow, estimateMessages(earlierMessages)) : Infinity
       const readableTokens = Math.min(usableTokensOf(sessionModel), refusedTokens)
       // The model hasn't read them yet. They fit beside the summary, or they would have been withheld.
       const { message: calls, results } = newestResults(earlierMessages)

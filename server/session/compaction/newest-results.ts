@@ -1,7 +1,7 @@
 // Decides what becomes of the tool results for which a model has refused the conversation.
 
 import type { StoredMessage, ToolPart } from "#common/message.ts"
-import { estimateMessage, partTokens } from "#server/session/compaction/select.ts"
+import { estimateMessages, partTokens } from "#server/session/compaction/select.ts"
 
 export type CompletedCall = {
   readonly part: ToolPart
@@ -12,8 +12,6 @@ export type CompletedCall = {
 export const shortTokens = 1000
 /** Room for the summary of everything else, and for the beginning of the answer. */
 const summaryTokens = 2000
-
-const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
 
 /** Returns the results that the model hasn't read yet, and the message with their calls. */
 export function newestResults(messages: readonly StoredMessage[]) {
@@ -35,9 +33,9 @@ export function newestResults(messages: readonly StoredMessage[]) {
 export function tooLongResults(messages: readonly StoredMessage[], window: number) {
   const { results } = newestResults(messages)
   const sizes = results.map(({ part }) => partTokens(part))
-  const tokens = sumOf(sizes)
+  const tokens = sizes.reduce((sum, size) => sum + size, 0)
   const instructions = instructionTokens(messages)
-  const refusedTokens = instructions + sumOf(messages.map(estimateMessage))
+  const refusedTokens = instructions + estimateMessages(messages)
   const isKnown = window > 0 && window < refusedTokens
   // The settings may promise more than the model has.
   const fitting = (isKnown ? window : refusedTokens * 0.75) - instructions - summaryTokens
@@ -55,5 +53,5 @@ function instructionTokens(messages: readonly StoredMessage[]) {
   const answer = messages[answerAt]?.info
   if (answer?.role !== "assistant") return 0
   const { input, cache } = answer.tokens
-  return Math.max(0, input + cache.read + cache.write - sumOf(messages.slice(0, answerAt).map(estimateMessage)))
+  return Math.max(0, input + cache.read + cache.write - estimateMessages(messages.slice(0, answerAt)))
 }

@@ -30,6 +30,9 @@ export const attachmentTokens = (mime: string, length: number) =>
 /** Estimates part by part: as encoded text, a picture would count a hundred times too much. */
 export const estimateMessage = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
+export const estimateMessages = (messages: readonly StoredMessage[]) =>
+  messages.reduce((sum, message) => sum + estimateMessage(message), 0)
+
 export function partTokens(part: Part): number {
   if (part.type === "text" || part.type === "reasoning") return part.ignored ? 0 : estimateTokens(part.text)
   if (part.type === "file") return attachmentTokens(part.mime, part.url.length)

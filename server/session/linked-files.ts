@@ -22,8 +22,8 @@ interface ShellCall extends Period {
 const maxSearchMs = 500
 
 /**
- * `programs` are the times in which programs went on after their commands. Returns the paths in the open folder. A folder stands for a
- * file that is gone from it.
+ * `programs` are the times in which programs went on after their commands. Returns the paths in the open folder. A folder
+ * stands for a file that is gone from it.
  */
 export const changedThroughLinks = (directory: string, calls: readonly ShellCall[], programs: readonly Period[] = []) =>
   Effect.promise(async () => {

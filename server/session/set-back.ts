@@ -37,6 +37,10 @@ interface Reverted extends Omit<SetBack, "folder" | "files"> {
   readonly files: readonly SetBackVersion[]
 }
 
+interface Offer extends Omit<SetBack, "files"> {
+  readonly files: readonly (SetBackFile & Partial<SetBackVersion>)[]
+}
+
 interface Exchange extends Place {
   readonly version: string
   readonly isExchanged: boolean
@@ -136,54 +140,47 @@ function* make() {
     return copies
   })
 
+  const offer = Effect.fnUntraced(function* ({ sessionID, directory }: Place, { id, time, folder, files }: Offer) {
+    const now = yield* Clock.currentTimeMillis
+    const sortedFiles = JSON.stringify(files.toSorted(compareFiles))
+    // Equal versions are kept once. An exchange replaces them, so only the latest offer has them.
+    yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${sortedFiles}))`
+    yield* db`
+      INSERT INTO set_back
+        (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, is_new,
+          known_contents, time_created)
+      SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version',
+        coalesce(value ->> 'isExchanged', 0), coalesce(value ->> 'isNew', 0), value ->> 'knownContents', ${now}
+      FROM json_each(${files.length === 0 ? "[{}]" : sortedFiles})`
+  })
+
   const replacePending = Effect.fnUntraced(
-    function* ({ sessionID, directory }: Place, reverted: Reverted) {
-      const now = yield* Clock.currentTimeMillis
+    function* (place: Place, { folder, ...reverted }: Reverted) {
+      const oldest = (yield* Clock.currentTimeMillis) - offeredMs
       yield* db`
         DELETE FROM set_back
-        WHERE time_created < ${now - offeredMs} OR session_id = ${sessionID} AND ${isPending}`
-      if (reverted.folder === undefined) return
-      const { id, time, folder } = reverted
-      const files = JSON.stringify(reverted.files.toSorted(compareFiles))
-      // Equal versions are kept once. An exchange replaces them, so only the latest revert offers them.
-      yield* db`DELETE FROM set_back WHERE version IN (SELECT value ->> 'version' FROM json_each(${files}))`
-      yield* db`
-        INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_exchanged, is_new,
-            known_contents, time_created)
-        SELECT ${sessionID}, ${directory}, ${id}, ${time}, ${folder}, value ->> 'file', value ->> 'version',
-          coalesce(value ->> 'isExchanged', 0), coalesce(value ->> 'isNew', 0), value ->> 'knownContents', ${now}
-        FROM json_each(${files === "[]" ? "[{}]" : files})`
+        WHERE time_created < ${oldest} OR session_id = ${place.sessionID} AND ${isPending}`
+      if (folder !== undefined) yield* offer(place, { ...reverted, folder })
     },
     db.withTransaction,
     Effect.orDie
   )
 
-  const offerOverwritten = Effect.fnUntraced(
-    function* ({ sessionID, directory }: Place, id: string, texts: readonly SavedText[]) {
-      const keeper = makeVersionKeeper(directory)
-      for (const { file, content } of texts) {
-        yield* Effect.ignore(
-          Effect.tryPromise(async () => (await keeper.write(content, file, "anybody", true))()),
-          { log: "Warn", message: "an overwritten text was not kept" }
-        )
-      }
-      const { lastVersions, aside } = keeper.places()
-      const deletedFiles = new Set(texts.filter(({ isDeleted }) => isDeleted).map(({ file }) => file))
-      const now = yield* Clock.currentTimeMillis
-      for (const [file, version] of lastVersions) {
-        // Equal versions are kept once, so only the latest card offers them.
-        yield* db`DELETE FROM set_back WHERE version = ${version}`
-        yield* db`
-        INSERT INTO set_back
-          (session_id, directory, reverted_id, reverted_time, folder, file, version, is_new, time_created)
-        VALUES (${sessionID}, ${directory}, ${id}, ${now}, ${aside ?? ""}, ${file}, ${version},
-          ${deletedFiles.has(file) ? 1 : 0}, ${now})`
-      }
-    },
-    db.withTransaction,
-    Effect.orDie
-  )
+  const offerOverwritten = Effect.fnUntraced(function* (place: Place, id: string, texts: readonly SavedText[]) {
+    const keeper = makeVersionKeeper(place.directory)
+    for (const { file, content } of texts) {
+      yield* Effect.ignore(
+        Effect.tryPromise(async () => (await keeper.write(content, file, "anybody", true))()),
+        { log: "Warn", message: "an overwritten text was not kept" }
+      )
+    }
+    const { lastVersions, aside: folder } = keeper.places()
+    if (folder === undefined) return
+    const deletedFiles = new Set(texts.filter(({ isDeleted }) => isDeleted).map(({ file }) => file))
+    const files = Array.from(lastVersions, ([file, version]) => ({ file, version, isNew: deletedFiles.has(file) }))
+    const time = yield* Clock.currentTimeMillis
+    yield* Effect.orDie(db.withTransaction(offer(place, { id, time, folder, files })))
+  })
 
   const exchange = Effect.fnUntraced(function* ({ version, isExchanged, ...place }: Exchange) {
     const row = (yield* readRows(place)).find((row) => row.version === version)

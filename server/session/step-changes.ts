@@ -10,7 +10,7 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import { recentFilesOf, type SavedMeanwhile, savedSince } from "#server/project/snapshot/capture/read-contents.ts"
-import { type Capture, type Patch, Snapshot, type SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
+import { type Capture, Snapshot, type SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
@@ -114,29 +114,22 @@ function* make() {
   const summaries = yield* makeTurnSummaries
   const summary = yield* SessionSummary
 
-  const storePatches = Effect.fnUntraced(function* (
-    { answer: { id: messageID, sessionID }, began }: Pick<Note, "answer" | "began">,
-    found: { readonly patches: readonly Patch[] } | undefined
-  ) {
+  const storeChanges = Effect.fnUntraced(function* (work: Pick<Note, "answer" | "began" | "callID">, found: Changes) {
     if (found === undefined) return yield* Effect.fail(new Error("the folder could not be compared"))
-    const time = { start: began, end: Date.now() }
+    const { id: messageID, sessionID } = work.answer
+    const time = { start: work.began, end: Date.now() }
     for (const patch of found.patches) {
       yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch, time })
     }
-  })
-
-  const storeChanges = Effect.fnUntraced(function* (work: Pick<Note, "answer" | "began" | "callID">, found: Changes) {
-    yield* storePatches(work, found)
-    if (found !== undefined) yield* Effect.ignoreCause(offerOverwritten(work, found), { log: "Warn" })
+    yield* Effect.ignoreCause(offerOverwritten(work, found), { log: "Warn" })
   })
 
   const offerOverwritten = Effect.fnUntraced(function* (
     { answer: { id: messageID, sessionID }, callID }: Pick<Note, "answer" | "callID">,
     { saved }: NonNullable<Changes>
   ) {
-    if (callID === undefined) return
+    if (callID === undefined || saved.versions.size === 0) return
     const { directory } = yield* currentInstance
-    if (saved.versions.size === 0) return
     const { parts } = yield* messages.get({ sessionID, messageID })
     const call = parts.find((part) => part.type === "tool" && part.callID === callID)
     const command = call?.type === "tool" ? JSON.stringify(call.state.input) : ""

@@ -324,16 +324,16 @@ function* make() {
       const note = yield* storage.read<Note>(key)
       if (servers.isRunning(note.server) && !note.isClosed) continue
       const { answer, callID, programsID } = note
+      const journal = makeVersionJournal(storage, key)
       const work = Effect.gen(function* () {
         const now = yield* snapshots.track()
         // Nothing else of the earlier snapshot was stored. Permissions and large files count as unchanged.
         const recentFiles = recentFilesOf(note.savedMeanwhile ?? [])
         const before = now && { ...now, hash: note.hash, time: 0, recentFiles }
-        const journal = makeVersionJournal(storage, key)
         if (before !== undefined && programsID !== undefined) {
           const mark = { id: programsID, groups: [] }
           const programs = { answer, callID, mark, before, began: note.began }
-          if (yield* programChanges.record(programs, undefined, journal)) return yield* journal.remove
+          if (yield* programChanges.record(programs, undefined, journal)) return
         }
         const found = before && (yield* snapshots.patch(before))
         const patch = found?.patch && {
@@ -355,12 +355,12 @@ function* make() {
         )
         const patches = patch ? yield* snapshots.separate(patch, known) : []
         yield* storeChanges(note, found && saved && { now: found.now, patches, saved })
-        yield* journal.remove
         if (changedLater.length > 0 && !note.hasEnded) yield* setStepSnapshot(answer, "step-start", undefined)
         yield* summary.summarize(turnOf(answer))
       }).pipe(
         Effect.onError(() => setStepSnapshot(answer, "step-start", undefined)),
-        Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" }))
+        Effect.ensuring(Effect.ignore(storage.remove(key), { log: "Warn" })),
+        Effect.ensuring(journal.remove)
       )
       recovered.push(yield* inBackground(work, { answer }))
     }

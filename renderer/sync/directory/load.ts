@@ -96,7 +96,7 @@ export function createDirectoryLoader(
 
   const loadVcs = () => refetchQuery(queryClient, queries.vcs(key))
   const loadTrust = () => refetchQuery(queryClient, queries.trust(key))
-  const reportLeftOut = async () => notices.reportLeftOut(await services.reader.configProblems(key))
+  const reportLeftOut = async () => notices.reportLeftOut(key, await services.reader.configProblems(key))
   const loadLsp = () => refetchQuery(queryClient, queries.lsp(key))
 
   /** Also loads the commands, which include the prompts of MCP servers. */

@@ -72,11 +72,11 @@ test("agents that were left out have one notice, which names their files and set
     name: "ConfigInvalidError" as const,
     data: { path: `/论文/${name}.md`, issues: [{ message: "Expected object", path: ["tools"] }] }
   }))
-  notices.reportLeftOut(problems)
-  notices.reportLeftOut(problems.slice(1))
+  notices.reportLeftOut("/论文", problems)
+  notices.reportLeftOut("/论文", problems.slice(1))
   expect(toasts().map((toast) => toast.options())).toMatchObject([
     {
-      description: expect.stringMatching(/^配置文件 \/论文\/甲\.md 有误：.*tools.*\n.*乙.*\n.*丙.*\n另有 1 个文件有误$/)
+      description: expect.stringMatching(/^配置文件甲\.md 有误：.*tools.*\n.*乙.*\n另有 2 个文件有误$/)
     }
   ])
 })

@@ -1,13 +1,15 @@
 import { onCleanup } from "solid-js"
 import type { ConfigProblem } from "#common/config/problem.ts"
+import { pathKey } from "#common/path-key.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { getFilename } from "#renderer/kit/path.ts"
+import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
 import { formatServerError, isConfigError, isCorrectable } from "#renderer/sync/server/error.ts"
 
-const maxProblemsShown = 3
+/** More lines would cover the message box of a new conversation. */
+const maxProblemsShown = 2
 
 export type Notices = ReturnType<typeof createNotices>
 
@@ -65,15 +67,15 @@ export function createNotices(
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
     /** Reports agents, commands and skills that the server has left out because of their errors. */
-    reportLeftOut(problems: readonly ConfigProblem[]) {
-      const added = problems
-        .map((problem) => formatServerError(problem, t))
-        .filter((text) => !reportedProblems.has(text))
+    reportLeftOut(directory: string, problems: readonly ConfigProblem[]) {
+      const added = problems.filter((problem) => !reportedProblems.has(JSON.stringify(problem)))
       if (isDisposed || added.length === 0) return
-      added.forEach((text) => reportedProblems.add(text))
+      added.forEach((problem) => reportedProblems.add(JSON.stringify(problem)))
+      const explain = ({ name, data }: ConfigProblem) =>
+        formatServerError({ name, data: { ...data, path: relativeTo(directory, pathKey(data.path)) } }, t)
       const more = added.length - maxProblemsShown
       const lines = [
-        ...added.slice(0, maxProblemsShown),
+        ...added.slice(0, maxProblemsShown).map(explain),
         ...(more > 0 ? [t("toast.config.leftOut.more", { count: more })] : [])
       ]
       showToast({

@@ -95,7 +95,7 @@ export default {
   "desktop.local.pictureName":
     "XeLaTeX can’t convert EPS pictures here while a file’s name has an apostrophe (') in it. Rename it: {{path}}",
   "desktop.local.lackingCharacter":
-    "{{encoding}}, the encoding of this file, has no “{{character}}”, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8: its files are converted along.",
+    "{{encoding}}, the encoding of this file, lacks the character {{character}}, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8: its files are converted along.",
   "desktop.local.perlCode":
     "Biber would run this part of the bibliography’s settings as a program, so nothing was compiled: {{text}}. What \\DeclareSourcemap puts in may only be plain text and $1 to $9.",
   "desktop.local.outside": "{{reason}} (Without a sandbox, TeX can’t read files outside the project: {{paths}})",

@@ -94,18 +94,8 @@ function SelectedError(props: { failure: CompileFailure; disabled: boolean }) {
       </div>
       <Show when={isExplained()}>
         <div data-slot="explanation">
-          <Show
-            when={cause()}
-            fallback={
-              <>
-                <pre>{message()}</pre>
-                {/* An error without a place has a message of the service, which says what to do. */}
-                <Show when={error()?.file}>
-                  <p>{t("quorvel.compile.unknown")}</p>
-                </Show>
-              </>
-            }
-          >
+          {/* A message of the service itself says what to do. */}
+          <Show when={cause()} fallback={<pre>{message()}</pre>}>
             {(cause) => <LatexFinding finding={{ key: cause().key, evidence: message() }} />}
           </Show>
           <Button size="small" variant="ghost" onClick={() => props.failure.setLogOpen(true)}>

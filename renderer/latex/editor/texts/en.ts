@@ -10,7 +10,7 @@ const texts = {
   "quorvel.latex.lineError": "Compile error",
   "quorvel.latex.lostBehindPercent": "The text after % is missing from the PDF. Write a percent sign as \\%.",
   "quorvel.latex.lackingCharacter":
-    "{{encoding}}, the encoding of this file, has no “{{character}}”, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8."
+    "{{encoding}}, the encoding of this file, lacks the character {{character}}, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8."
 } as const
 export default texts
 

@@ -89,7 +89,7 @@ export default {
   "desktop.local.postScript": "pdfLaTeX 在这里不能插入 EPS 图片：{{path}}。请把它转为 PDF，或改用 XeLaTeX。",
   "desktop.local.pictureName": "有文件的名称里有撇号（'），因此 XeLaTeX 在这里不能转换 EPS 图片。请重命名：{{path}}",
   "desktop.local.lackingCharacter":
-    "这个文件的编码 {{encoding}} 中没有 {{character}} 这个字符，PDF 里显示不出来。请改用 LaTeX 命令，或把文档声明的编码改为 utf8，文件会随之转换。",
+    "这个文件的编码 {{encoding}} 中没有这个字符：{{character}}。PDF 里显示不出来，请改用 LaTeX 命令，或把文档声明的编码改为 utf8，文件会随之转换。",
   "desktop.local.perlCode":
     "Biber 会把参考文献设置中的这段文字当作程序运行，因此没有编译：{{text}}。\\DeclareSourcemap 的替换内容只能是普通文字和 $1 到 $9。",
   "desktop.local.outside": "{{reason}}（这里没有沙箱，TeX 不能读取项目外的文件：{{paths}}）",

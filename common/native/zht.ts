@@ -89,7 +89,7 @@ export default {
   "desktop.local.postScript": "pdfLaTeX 在這裡不能插入 EPS 圖片：{{path}}。請把它轉為 PDF，或改用 XeLaTeX。",
   "desktop.local.pictureName": "有檔案的名稱裡有撇號（'），因此 XeLaTeX 在這裡不能轉換 EPS 圖片。請重新命名：{{path}}",
   "desktop.local.lackingCharacter":
-    "這個檔案的編碼 {{encoding}} 中沒有 {{character}} 這個字元，PDF 裡顯示不出來。請改用 LaTeX 命令，或把文件宣告的編碼改為 utf8，檔案會隨之轉換。",
+    "這個檔案的編碼 {{encoding}} 中沒有這個字元：{{character}}。PDF 裡顯示不出來，請改用 LaTeX 命令，或把文件宣告的編碼改為 utf8，檔案會隨之轉換。",
   "desktop.local.perlCode":
     "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
   "desktop.local.outside": "{{reason}}（這裡沒有沙箱，TeX 不能讀取專案外的檔案：{{paths}}）",

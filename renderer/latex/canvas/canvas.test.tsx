@@ -441,7 +441,7 @@ test("a character that the document's encoding lacks is marked until the documen
   await openCanvas(service, document("latin1"))
   const marked = () => Array.from(window.document.querySelectorAll(".qv-tex-error"), ({ textContent }) => textContent)
   await expect.poll(marked).toEqual(["正"])
-  await expect.element(page.getByTitle("这个文件的编码 ISO-8859-1 中没有 正 这个字符", { exact: false })).toBeVisible()
+  await expect.element(page.getByTitle("这个文件的编码 ISO-8859-1 中没有这个字符：正", { exact: false })).toBeVisible()
   await field("main.tex").fill(document("utf8"))
   await expect.poll(marked).toEqual([])
 })

@@ -217,7 +217,7 @@ texTest("TeX reads each file in the right encoding, and reports what it can't", 
   expect([log_text.match(/. is right/g), errors]).toEqual([["a is right", "b is right"], []])
 
   await project.write("b.tex", "é\nα\n")
-  const message = expect.stringMatching(/“α”.*ISO-8859-1/)
+  const message = expect.stringMatching(/ISO-8859-1.*：α/)
   expect((await project.compile()).errors).toEqual([{ file: "b.tex", line: 2, message }])
 })
 

@@ -13,5 +13,5 @@ export default {
   "quorvel.latex.lineError": "编译错误",
   "quorvel.latex.lostBehindPercent": "% 后面的文字不会出现在 PDF 里。百分号要写成 \\%。",
   "quorvel.latex.lackingCharacter":
-    "这个文件的编码 {{encoding}} 中没有 {{character}} 这个字符，PDF 里显示不出来。请改用 LaTeX 命令，或把文档声明的编码改为 utf8。"
+    "这个文件的编码 {{encoding}} 中没有这个字符：{{character}}。PDF 里显示不出来，请改用 LaTeX 命令，或把文档声明的编码改为 utf8。"
 } satisfies Translation<typeof en>

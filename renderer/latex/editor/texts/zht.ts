@@ -13,5 +13,5 @@ export default {
   "quorvel.latex.lineError": "編譯錯誤",
   "quorvel.latex.lostBehindPercent": "% 後面的文字不會出現在 PDF 裡。百分號要寫成 \\%。",
   "quorvel.latex.lackingCharacter":
-    "這個檔案的編碼 {{encoding}} 中沒有 {{character}} 這個字元，PDF 裡顯示不出來。請改用 LaTeX 命令，或把文件宣告的編碼改為 utf8。"
+    "這個檔案的編碼 {{encoding}} 中沒有這個字元：{{character}}。PDF 裡顯示不出來，請改用 LaTeX 命令，或把文件宣告的編碼改為 utf8。"
 } satisfies Translation<typeof en>

@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import type { Side } from "#bench/side.ts"
 import { generateID } from "#common/identifier.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { twoServers, workspaceID } from "#test/two-servers.ts"
 
 const partsOfBatch = 500

@@ -1,7 +1,7 @@
 // The addresses of the web products, and the paths of their pages that may be opened. The addresses are settings.
 
 import { isUUID } from "#common/json.ts"
-import { isSecure } from "#common/loopback.ts"
+import { isSecure } from "#common/network/loopback.ts"
 
 export type Environment = "test" | "production"
 export type ProductID = (typeof PRODUCT_IDS)[number]

@@ -1,7 +1,7 @@
 // Where a published build finds newer versions. A build without these settings never looks for updates.
 
 import { isRecord } from "#common/json.ts"
-import { isSecure } from "#common/loopback.ts"
+import { isSecure } from "#common/network/loopback.ts"
 
 interface Release {
   /** The name of the feed's file and of the package's tag, such as "latest" or "beta". */

@@ -1,6 +1,6 @@
 import { spawn, type SpawnOptions } from "node:child_process"
 import { once } from "node:events"
-import { killTreeOnWindows } from "#common/taskkill.ts"
+import { killTreeOnWindows } from "#common/node/taskkill.ts"
 import { hasGroups, isAlive } from "#server/runtime/process/tree.ts"
 
 /** The exit code of shells for a program that was ended by Ctrl+C. */

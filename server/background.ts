@@ -3,8 +3,8 @@
 import { once } from "node:events"
 import { readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { useEnvProxy } from "#common/env-proxy.ts"
-import { lockFile } from "#common/lock-file.ts"
+import { useEnvProxy } from "#common/node/env-proxy.ts"
+import { lockFile } from "#common/node/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
 import { lockPath, recordPath, type ServiceInput, type ServiceRecord } from "#server/service.ts"
 

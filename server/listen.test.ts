@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import type { GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/records/event.ts"
 import { listen } from "#server/listen.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { folderWith } from "#test/tool.ts"

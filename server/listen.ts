@@ -1,7 +1,7 @@
 // Starts the whole server with one call, for the command line and for programs that embed it.
 
 import { Cause, Exit } from "effect"
-import { removeRelativeFolders, searchPathOnlyEnvironment } from "#common/search-path.ts"
+import { removeRelativeFolders, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"

@@ -6,9 +6,9 @@ import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import sharp from "sharp"
-import type { StoredMessage } from "#common/message.ts"
-import type { Session } from "#common/session.ts"
-import type { HistoryEvent } from "#common/workspace.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { Session } from "#common/records/session.ts"
+import type { HistoryEvent } from "#common/records/workspace.ts"
 import { startServer } from "#test/server.ts"
 
 it.live("a scan is stored once for all copies of its conversation, and is deleted with the last of them", () =>

@@ -1,7 +1,7 @@
 // The model catalogue of the second runtime, with an invented location and a database in memory.
 
 import { Effect, Layer } from "effect"
-import { emptyModel, type ModelV2 } from "#common/v2/provider.ts"
+import { emptyModel, type ModelV2 } from "#common/records/v2/provider.ts"
 import { Policy } from "#server/config/location/policy.ts"
 import { AISDK } from "#server/provider/v2/aisdk.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { authTokenFromCredentials, createKestruneClient } from "#common/client/client.ts"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved-account.ts"
 import { ask } from "#test/app/shell/bridge.ts"

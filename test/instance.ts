@@ -1,5 +1,5 @@
 import type { Scope } from "effect"
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 
 export const projectIn = (worktree: string, fields: Partial<Project> = {}): Project => ({

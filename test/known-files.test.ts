@@ -6,7 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { startServer, toolResultText } from "#test/server.ts"
 import { type Reply, startModel } from "#test/stand-in/model.ts"
 

@@ -3,7 +3,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import type { PermissionRequestV2 } from "#common/v2/permission.ts"
+import type { PermissionRequestV2 } from "#common/records/v2/permission.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"

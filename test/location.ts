@@ -1,7 +1,7 @@
 // Calls the tools of the second runtime as a model does, in a location of the test's own.
 
 import { Effect, Layer } from "effect"
-import type { PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

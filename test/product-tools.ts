@@ -2,9 +2,9 @@
 
 import { Effect } from "effect"
 import { expect, vi } from "vitest"
-import type { ConfigInfo } from "#common/config/config.ts"
-import type { PermissionRequest } from "#common/permission.ts"
-import type { QuestionRequest } from "#common/question.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import type { QuestionRequest } from "#common/records/question.ts"
 import { startServer, toolResultText } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { textOf, withServer } from "#test/server.ts"
 import { failureOf, sentMessages, until, withSession } from "#test/with-session.ts"
 

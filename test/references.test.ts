@@ -1,7 +1,7 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { ReferenceInfo } from "#common/v2/reference.ts"
+import type { ReferenceInfo } from "#common/records/v2/reference.ts"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 

@@ -1,7 +1,7 @@
 // Messages for tests.
 
-import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/message.ts"
-import { EmptyTokens } from "#common/session.ts"
+import type { AssistantMessage, Part, StoredMessage, UserMessage } from "#common/records/message.ts"
+import { EmptyTokens } from "#common/records/session.ts"
 
 export const question = (id: string, sessionID = "s", created = 1): UserMessage => ({
   id,

@@ -5,7 +5,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "no
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { beforeAll, expect, onTestFinished, test } from "vitest"
-import { serverFlags } from "#common/server-flags.ts"
+import { serverFlags } from "#common/node/server-flags.ts"
 import { buildChanged } from "#scripts/build/build.ts"
 import { freePort } from "#test/free-port.ts"
 import { scratchFolder } from "#test/scratch.ts"

@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { startShareService } from "#test/stand-in/share.ts"

@@ -3,9 +3,9 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { StoredMessage } from "#common/message.ts"
-import type { Session } from "#common/session.ts"
-import type { HistoryEvent } from "#common/workspace.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { Session } from "#common/records/session.ts"
+import type { HistoryEvent } from "#common/records/workspace.ts"
 import { startServer } from "#test/server.ts"
 import { textsOfSession, twoServers, workspaceID } from "#test/two-servers.ts"
 

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { PermissionRequest } from "#common/permission.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 

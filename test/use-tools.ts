@@ -1,6 +1,6 @@
 // Makes the scripted model call tools of a running server.
 
-import type { ToolState } from "#common/message.ts"
+import type { ToolState } from "#common/records/message.ts"
 import type { TestServer } from "#test/server.ts"
 import type { ModelRequest, ScriptedModel } from "#test/stand-in/model.ts"
 

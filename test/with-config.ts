@@ -1,5 +1,5 @@
 import { Effect, Layer } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"

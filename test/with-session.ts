@@ -1,8 +1,8 @@
 // Runs a test with the real server, a scripted model and one session.
 
 import { setTimeout as sleep } from "node:timers/promises"
-import type { AssistantMessage, StoredMessage } from "#common/message.ts"
-import type { Session } from "#common/session.ts"
+import type { AssistantMessage, StoredMessage } from "#common/records/message.ts"
+import type { Session } from "#common/records/session.ts"
 import { type ServerOptions, type TestServer, withServer } from "#test/server.ts"
 import type { ScriptedModel } from "#test/stand-in/model.ts"
 

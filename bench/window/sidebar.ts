@@ -6,7 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Row } from "#bench/side.ts"
 import { withDesk } from "#bench/window/timeline.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { toRow } from "#server/history/session/row.ts"
 import type { Desk } from "#test/desk.ts"
 

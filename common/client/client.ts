@@ -13,7 +13,7 @@ import {
 import { operations } from "#common/client/operations.ts"
 import { createTransport, mergeHeaders, type RequestOptions, type Transport } from "#common/client/transport.ts"
 import type { Fields } from "#common/client/url.ts"
-import type { NamedErrorObject } from "#common/named-error.ts"
+import type { NamedErrorObject } from "#common/records/named-error.ts"
 
 export interface ClientOptions<Throws extends boolean = boolean> extends RequestOptions {
   /** The absolute path of the directory for all calls that name no other. */

@@ -1,36 +1,36 @@
 // All operations of the agent server: `client.session.get` is the row `session.get`. A test compares names, parameters
 // and types with the routes. Only types are imported, so that pages don't load the schemas.
 
-import type { AgentInfo } from "#common/agent.ts"
-import type { AuthInfo } from "#common/auth.ts"
 import { inFolder, onServer } from "#common/client/operation.ts"
 import { secondOperations } from "#common/client/second-operations.ts"
-import type { CommandInfo } from "#common/command.ts"
-import type { ConfigInfo } from "#common/config/config.ts"
-import type { ConfigPatch } from "#common/config/patch.ts"
-import type { ConfigProblem } from "#common/config/problem.ts"
-import type { McpConfig } from "#common/config/server.ts"
-import type { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/console.ts"
-import type { GlobalStreamItem, StreamItem } from "#common/event.ts"
-import type { EntryType, FileContent, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
-import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
-import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
-import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
-import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
-import type { Project, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
-import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
+import type { CommandInfo } from "#common/records/command.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { ConfigPatch } from "#common/records/config/patch.ts"
+import type { ConfigProblem } from "#common/records/config/problem.ts"
+import type { McpConfig } from "#common/records/config/server.ts"
+import type { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/records/console.ts"
+import type { GlobalStreamItem, StreamItem } from "#common/records/event.ts"
+import type { EntryType, FileContent, FileNode, FileStatus, LegacyMatch } from "#common/records/file.ts"
+import type { FormatterStatus, LspStatus } from "#common/records/lsp.ts"
+import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/records/mcp.ts"
+import type { ModelRef, Part, StoredMessage } from "#common/records/message.ts"
+import type { DiscoveryInput, DiscoveryResult } from "#common/records/model-discovery.ts"
+import type { PermissionReply, PermissionRequest } from "#common/records/permission.ts"
+import type { Project, ProjectDirectory, ProjectUpdate } from "#common/records/project.ts"
+import type { CommandRequest, PromptRequest, ShellRequest } from "#common/records/prompt.ts"
 import type {
   ProviderAuthMethod,
   ProviderAuthorization,
   ProviderAuthorizeInput,
   ProviderCallbackInput
-} from "#common/provider-auth.ts"
-import type { ConfigProviders, ProviderList } from "#common/provider.ts"
-import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
-import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
-import type { Capabilities, GlobalHealth, GlobalUpgradeResult, LogInput, Paths } from "#common/server.ts"
+} from "#common/records/provider-auth.ts"
+import type { ConfigProviders, ProviderList } from "#common/records/provider.ts"
+import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/records/pty.ts"
+import type { QuestionAnswer, QuestionRequest } from "#common/records/question.ts"
+import type { Capabilities, GlobalHealth, GlobalUpgradeResult, LogInput, Paths } from "#common/records/server.ts"
 import type {
   FileDiff,
   GlobalSession,
@@ -41,13 +41,13 @@ import type {
   SessionUpdateInput,
   SetBack,
   Todo
-} from "#common/session.ts"
-import type { ShellItem } from "#common/shell.ts"
-import type { SkillInfo } from "#common/skill.ts"
-import type { ToolListItem } from "#common/tool.ts"
-import type { FolderTrust } from "#common/trust.ts"
-import type { Toast } from "#common/tui.ts"
-import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
+} from "#common/records/session.ts"
+import type { ShellItem } from "#common/records/shell.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
+import type { ToolListItem } from "#common/records/tool.ts"
+import type { FolderTrust } from "#common/records/trust.ts"
+import type { Toast } from "#common/records/tui.ts"
+import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/records/vcs.ts"
 import type {
   ConnectionStatus,
   HistoryEvent,
@@ -55,8 +55,8 @@ import type {
   Workspace,
   WorkspaceAdapterEntry,
   WorkspaceCreateInput
-} from "#common/workspace.ts"
-import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
+} from "#common/records/workspace.ts"
+import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/records/worktree.ts"
 
 type List<Item> = readonly Item[]
 type ByName<Value> = Readonly<Record<string, Value>>

@@ -1,23 +1,23 @@
 // The operations under "/api/": `client.v2.session.get` is the row `session.get`. Each call names its own location.
 
 import { atLocation, onServer } from "#common/client/operation.ts"
-import type { EntryType, FileEntry } from "#common/file.ts"
-import type { PermissionReply } from "#common/permission.ts"
-import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
-import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
-import type { QuestionReply, QuestionRequest } from "#common/question.ts"
-import type { GlobalHealth } from "#common/server.ts"
-import type { SessionModel } from "#common/session.ts"
-import type { SkillInfo } from "#common/skill.ts"
-import type { AgentInfoV2 } from "#common/v2/agent.ts"
-import type { CommandInfoV2 } from "#common/v2/command.ts"
+import type { EntryType, FileEntry } from "#common/records/file.ts"
+import type { PermissionReply } from "#common/records/permission.ts"
+import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/records/project.ts"
+import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/records/pty.ts"
+import type { QuestionReply, QuestionRequest } from "#common/records/question.ts"
+import type { GlobalHealth } from "#common/records/server.ts"
+import type { SessionModel } from "#common/records/session.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
+import type { AgentInfoV2 } from "#common/records/v2/agent.ts"
+import type { CommandInfoV2 } from "#common/records/v2/command.ts"
 import type {
   PermissionAskResult,
   PermissionAssertInput,
   PermissionRequestV2,
   SavedPermission
-} from "#common/v2/permission.ts"
-import type { PromptPayload, SessionAdmission } from "#common/v2/prompt-payload.ts"
+} from "#common/records/v2/permission.ts"
+import type { PromptPayload, SessionAdmission } from "#common/records/v2/prompt-payload.ts"
 import type {
   IntegrationAttempt,
   IntegrationAttemptStatus,
@@ -25,10 +25,10 @@ import type {
   IntegrationInputs,
   ModelV2,
   ProviderV2
-} from "#common/v2/provider.ts"
-import type { ReferenceInfo } from "#common/v2/reference.ts"
-import type { LocationRef, RevertState, SessionInfoV2 } from "#common/v2/session.ts"
-import type { WireEvent, WireMessage } from "#common/v2/wire.ts"
+} from "#common/records/v2/provider.ts"
+import type { ReferenceInfo } from "#common/records/v2/reference.ts"
+import type { LocationRef, RevertState, SessionInfoV2 } from "#common/records/v2/session.ts"
+import type { WireEvent, WireMessage } from "#common/records/v2/wire.ts"
 
 type List<Item> = readonly Item[]
 /** The data of a call whose response has no content. */

@@ -1,6 +1,6 @@
 // Checks the paths of files in a LaTeX project.
 
-import { isWindowsName, windowsName } from "#common/windows-name.ts"
+import { isWindowsName, windowsName } from "#common/file-name/windows-name.ts"
 
 const MAX_PATH_LENGTH = 500
 /** Characters that some file system refuses. Every project must be exportable to any system. */

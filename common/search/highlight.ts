@@ -1,7 +1,7 @@
 // Finds the phrases of a search in a text, as the index of the local knowledge base does, and highlights them as HTML.
 
-import { escapePattern } from "#common/escape-pattern.ts"
-import { escapeHtml } from "#common/html.ts"
+import { escapePattern } from "#common/text/escape-pattern.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 /** English endings. The search compares only stems, so the words of the text can end differently. */
 const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i

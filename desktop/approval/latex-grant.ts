@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { rm, writeFile } from "node:fs/promises"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import {
   type ApprovalScope as Conversation,
   grantPath,

@@ -1,8 +1,8 @@
 // Handles the pages' calls to smart approval. Each window has its own state, which ends with its page.
 
 import type { BrowserWindow } from "electron"
-import type { SidecarConnection } from "#common/bridge.ts"
 import type { APPROVAL_REQUESTS } from "#common/bridge/approval.ts"
+import type { SidecarConnection } from "#common/bridge/bridge.ts"
 import { createNativeApproval, type NativeApproval } from "#desktop/approval/approval.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"

@@ -1,11 +1,11 @@
 // Calls the local agent server for the account that has switched smart approval on.
 
-import type { SidecarConnection } from "#common/bridge.ts"
+import type { SidecarConnection } from "#common/bridge/bridge.ts"
 import { createSdkForServer, type KestruneClient } from "#common/client/client.ts"
 import type { CloudIdentity } from "#common/cloud/account.ts"
 import { isRecord } from "#common/json.ts"
-import { isLoopback } from "#common/loopback.ts"
-import type { PermissionReply } from "#common/permission.ts"
+import { isLoopback } from "#common/network/loopback.ts"
+import type { PermissionReply } from "#common/records/permission.ts"
 import type { ApprovalScope } from "#desktop/approval/evidence/evidence.ts"
 import { withTimeout } from "#desktop/cloud/deadline.ts"
 

@@ -2,7 +2,7 @@
 
 import { chmodSync, mkdirSync } from "node:fs"
 import { rm, writeFile } from "node:fs/promises"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 
 export function makePrivateDirectory(directory: string) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })

@@ -5,7 +5,7 @@ import { createWriteStream } from "node:fs"
 import { rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 
 /**

@@ -2,7 +2,7 @@
 
 import { homedir } from "node:os"
 import { join } from "node:path"
-import { isSecure } from "#common/loopback.ts"
+import { isSecure } from "#common/network/loopback.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 
 export interface CloudSettings {

@@ -2,8 +2,8 @@
 
 import { join } from "node:path"
 import { app, utilityProcess } from "electron"
+import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
-import { searchPathOnlyEnvironment } from "#common/search-path.ts"
 import type { Ports } from "#desktop/local/process/message.ts"
 import { choosePorts } from "#desktop/local/process/ports.ts"
 import { type Log, supervise } from "#desktop/local/process/supervisor.ts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { RequestPart } from "#common/message.ts"
+import type { RequestPart } from "#common/records/message.ts"
 import { showTypedCommand } from "#desktop/plugin/command.ts"
 
 const file = (filename: string): RequestPart => ({

@@ -2,7 +2,7 @@
 // proxy and certificates. Requests to this computer, or with a proxy from environment variables, use Node's `fetch`.
 
 import { isRecord } from "#common/json.ts"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 
 type Variables = Readonly<Record<string, string | undefined>>
 type Fetch = typeof fetch

@@ -14,7 +14,7 @@ import {
   untrack
 } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { TitlebarTheme } from "#common/bridge.ts"
+import type { TitlebarTheme } from "#common/bridge/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
 import { Frame } from "#renderer/app/app-frame.tsx"
 import { DeletedSessionCleanup } from "#renderer/app/deleted-sessions.ts"

@@ -1,7 +1,7 @@
 // Copies shown text for other programs: with headings, lists and tables, but without the colors and fonts of the theme.
 // Formulas become their TeX source, as few programs accept their elements, and citations become plain numbers.
 
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 const INLINE = 'a[href^="http" i], a[href^="mailto:" i], b, code, del, em, i, kbd, s, strong, sub, sup, u'
 const BLOCKS = "blockquote, dd, dl, dt, h1, h2, h3, h4, h5, h6, li, ol, p, pre, table, tbody, tfoot, thead, tr, ul"

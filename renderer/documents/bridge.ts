@@ -1,6 +1,6 @@
 // The part of the desktop bridge that the documents home uses.
 
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 

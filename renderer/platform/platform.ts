@@ -1,5 +1,5 @@
 import { type Accessor, type Component, untrack } from "solid-js"
-import type { DesktopApi, QuorvelApi, UpdaterState } from "#common/bridge.ts"
+import type { DesktopApi, QuorvelApi, UpdaterState } from "#common/bridge/bridge.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import type { ConversationInput, ConversationRecorder } from "#renderer/platform/event/session.ts"
 import type { OperatingSystem } from "#renderer/platform/os.ts"

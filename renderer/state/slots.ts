@@ -1,5 +1,5 @@
 import type { Component, ParentComponent } from "solid-js"
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 
 /** Components that the application adds to the views of other folders. */

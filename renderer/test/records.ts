@@ -1,8 +1,8 @@
 // Small server records and events, for tests of the code that mirrors and renders them.
 
-import type { AssistantMessage, Part, TextPart, UserMessage } from "#common/message.ts"
-import type { PermissionRequest } from "#common/permission.ts"
-import type { Session } from "#common/session.ts"
+import type { AssistantMessage, Part, TextPart, UserMessage } from "#common/records/message.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import type { Session } from "#common/records/session.ts"
 import type { ServerEvent, ServerEventOf } from "#renderer/sync/server/event/event.ts"
 
 export const session = (id: string, more: Partial<Session> = {}): Session => ({

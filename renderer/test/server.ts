@@ -3,7 +3,7 @@
 import { onTestFinished } from "vitest"
 import { commands } from "vitest/browser"
 import { createSdkForServer } from "#common/client/client.ts"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { HttpConnection } from "#renderer/sync/server/connection.ts"
 
 declare module "vitest/browser" {

@@ -1,8 +1,8 @@
 // The workbench's controller with a simulated main process.
 
 import { expect, onTestFinished, vi } from "vitest"
-import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopAccount, DesktopInfo } from "#common/bridge/account.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { mountValue } from "#renderer/test/platform.tsx"

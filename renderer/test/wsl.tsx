@@ -3,7 +3,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
 import type { ParentProps } from "solid-js"
 import { vi } from "vitest"
-import type { DesktopApi } from "#common/bridge.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import type { WslServerRuntime, WslServersEvent, WslServersState } from "#common/bridge/wsl.ts"
 import { WslServersProvider } from "#renderer/platform/wsl.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"

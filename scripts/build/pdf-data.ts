@@ -3,7 +3,7 @@
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Plugin } from "vite"
-import { pageFileHeaders } from "#common/page-file.ts"
+import { pageFileHeaders } from "#common/network/page-file.ts"
 
 export const pdfData: Plugin = {
   name: "pdf-data",

@@ -1,5 +1,6 @@
 // Lint rules for the folders: within a process, a folder may import only those before it, and the processes share only
-// common/. A file of the pages must have a name that says which feature it belongs to.
+// common/. The pages get only types from common/records/. A file of theirs must have a name that says which feature it
+// belongs to.
 
 import { relative, resolve, sep } from "node:path"
 import { dirname, join } from "node:path/posix"
@@ -29,9 +30,14 @@ const ROOT = resolve(import.meta.dirname, "../..")
 /** The files of the server that load with the first request to the second runtime. */
 const SECOND_RUNTIME = /^server\/(second-runtime\.ts|.*\/v2\/)/
 
+/** The schemas need Effect, which is too large for the pages. They may import whatever else is in common/. */
+const WITHOUT_EFFECT = /^(renderer|common\/(?!records\/))/
+const NEEDS_EFFECT = /^(common\/records\/|effect(\/|$))/
+
 interface Import {
   source: { value?: unknown } | null
   importKind?: string
+  exportKind?: string
 }
 
 interface Context {
@@ -42,8 +48,10 @@ interface Context {
 function createOrderRule(context: Context) {
   const file = relative(ROOT, context.filename).replaceAll(sep, "/")
   if (TEST.test(file) || ORDER[file.split("/", 1)[0]!] === undefined) return {}
-  const check = ({ source }: Import) => {
-    const message = typeof source?.value === "string" && importError(file, source.value)
+  const check = ({ source, importKind, exportKind }: Import) => {
+    if (typeof source?.value !== "string") return
+    const isType = importKind === "type" || exportKind === "type"
+    const message = importError(file, source.value) ?? (isType ? undefined : effectError(file, source.value))
     if (message) context.report({ message, node: source })
   }
   return {
@@ -86,4 +94,9 @@ function importError(file: string, imported: string) {
   return before.includes(otherFolder)
     ? undefined
     : `${process}/${folder}/ can import only ${before.join(", ") || "itself"}.`
+}
+
+function effectError(file: string, imported: string) {
+  const bringsEffect = WITHOUT_EFFECT.test(file) && NEEDS_EFFECT.test(imported.replace("#", ""))
+  return bringsEffect ? "Import only types from here: a value would bring Effect into the pages." : undefined
 }

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { makeCodeMode } from "#server/codemode/codemode.ts"
 import { ScriptFiles } from "#server/codemode/files.ts"
 import { withoutTimeLimit } from "#server/codemode/time-limit.ts"

@@ -2,9 +2,9 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
-import { AuthInfo } from "#common/auth.ts"
-import { Event } from "#common/event.ts"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { AuthInfo } from "#common/records/auth.ts"
+import { Event } from "#common/records/event.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"

@@ -1,11 +1,11 @@
 // The merged configuration of an open folder.
 
 import { Context, Duration, Effect, Exit, Fiber, Layer, Record, Schema } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
-import { type ConfigPatch, splitPatch } from "#common/config/patch.ts"
-import type { ConsoleState } from "#common/console.ts"
-import { Event } from "#common/event.ts"
-import type { FolderTrust } from "#common/trust.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import { type ConfigPatch, splitPatch } from "#common/records/config/patch.ts"
+import type { ConsoleState } from "#common/records/console.ts"
+import { Event } from "#common/records/event.ts"
+import type { FolderTrust } from "#common/records/trust.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"

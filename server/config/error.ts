@@ -1,8 +1,8 @@
 // The errors of a configuration. Clients recognise them by name.
 
 import { Schema } from "effect"
-import { ConfigIssue } from "#common/config/problem.ts"
-import { NamedError } from "#common/named-error.ts"
+import { ConfigIssue } from "#common/records/config/problem.ts"
+import { NamedError } from "#common/records/named-error.ts"
 
 const text = Schema.String
 

@@ -1,4 +1,4 @@
-import type { ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/records/message.ts"
 
 /** Parses "provider/model". The name of the model may contain further slashes. */
 export function parseModel(text: string): ModelRef {

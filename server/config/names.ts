@@ -3,7 +3,7 @@
 
 import { isDeepStrictEqual } from "node:util"
 import { Record } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 
 interface Renaming {
   readonly before: ConfigInfo

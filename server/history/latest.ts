@@ -1,6 +1,5 @@
 // Finds what the agent loop acts on: the newest prompt, the newest answers, and the tasks that wait after them.
 
-import { isInterjection } from "#common/interjection.ts"
 import type {
   AssistantMessage,
   CompactionPart,
@@ -9,7 +8,8 @@ import type {
   StoredMessage,
   SubtaskPart,
   UserMessage
-} from "#common/message.ts"
+} from "#common/records/message.ts"
+import { isInterjection } from "#common/session/interjection.ts"
 
 interface Latest {
   readonly user: UserMessage | undefined

@@ -1,4 +1,4 @@
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import {
   ATTACHMENT_MIMES,
   isPdf,

@@ -1,5 +1,5 @@
 import { join } from "node:path"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { Path } from "#server/runtime/global.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 

@@ -3,7 +3,7 @@
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
 import { isRecord, parseJson } from "#common/json.ts"
-import { APIError, ContextOverflowError } from "#common/message.ts"
+import { APIError, ContextOverflowError } from "#common/records/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 

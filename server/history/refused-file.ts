@@ -1,8 +1,8 @@
 // Files that a provider has refused. They stay in the conversation, but the model gets the provider's words instead, or
 // every later request would be refused as well.
 
-import type { FilePart, Part, StoredMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 

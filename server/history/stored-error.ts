@@ -9,8 +9,8 @@ import {
   MessageOutputLengthError,
   ProviderAuthError,
   type StoredError
-} from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
+} from "#common/records/message.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { parseAPICallError, parseStreamError } from "#server/history/provider-failure.ts"
 import { redact } from "#server/history/redact.ts"
 import { HeaderTimeoutError, InitError, ResponseStreamError, SettingError } from "#server/provider/error.ts"

@@ -1,6 +1,6 @@
 import { Clock, Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
-import type { Todo } from "#common/session.ts"
+import { Event } from "#common/records/event.ts"
+import type { Todo } from "#common/records/session.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

@@ -3,8 +3,8 @@
 
 import type { ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ToolPart } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
 import { unreadableFileNote } from "#server/provider/message.ts"

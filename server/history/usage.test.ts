@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { getUsage } from "#server/history/usage.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 

@@ -2,8 +2,8 @@
 
 import { BigDecimal } from "effect"
 import { isRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import { EmptyTokens, type TokenUsage } from "#common/session.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import { EmptyTokens, type TokenUsage } from "#common/records/session.ts"
 import { type Usage, visibleOutputTokens } from "#server/llm/event.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 

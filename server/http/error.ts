@@ -3,7 +3,7 @@
 import { Cause, Effect, Schema, SchemaGetter } from "effect"
 import { HttpServerError, HttpServerResponse } from "effect/http"
 import { HttpApiError, HttpApiSchema } from "effect/http-api"
-import { NamedError, type NamedErrorObject } from "#common/named-error.ts"
+import { NamedError, type NamedErrorObject } from "#common/records/named-error.ts"
 import {
   ConfigDirectoryTypoError,
   ConfigFrontmatterError,

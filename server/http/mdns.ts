@@ -2,7 +2,7 @@
 
 import type { EventEmitter } from "node:events"
 import { Effect } from "effect"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 
 export interface MdnsOptions {
   readonly hostname: string

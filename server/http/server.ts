@@ -11,8 +11,8 @@ import {
   type HttpServerRequest,
   type HttpServerResponse
 } from "effect/http"
-import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
+import { KEEP_ALIVE_BUFFER_MS } from "#common/network/keep-alive.ts"
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
 import { handleInternalRequest, handleNetworkRequest } from "#server/http/front/front.ts"

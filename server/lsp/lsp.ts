@@ -1,7 +1,7 @@
 // Language servers: diagnostics for the files that the agent writes, and queries about code.
 
 import { Context, Effect, Layer } from "effect"
-import type { LspStatus } from "#common/lsp.ts"
+import type { LspStatus } from "#common/records/lsp.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import type { WaitMode } from "#server/lsp/client/diagnostics.ts"

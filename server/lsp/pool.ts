@@ -2,8 +2,8 @@
 
 import { extname, relative } from "node:path"
 import { Cause, Effect, FiberSet, Latch } from "effect"
-import { Event } from "#common/event.ts"
-import type { LspStatus } from "#common/lsp.ts"
+import { Event } from "#common/records/event.ts"
+import type { LspStatus } from "#common/records/lsp.ts"
 import type { LanguageServerDefinition, Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
 import type { LSPClient } from "#server/lsp/client/client.ts"

@@ -13,8 +13,8 @@ import {
   ToolListChangedNotificationSchema
 } from "@modelcontextprotocol/sdk/types.js"
 import { Effect, type Scope } from "effect"
-import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/config/server.ts"
-import type { McpStatus } from "#common/mcp.ts"
+import type { McpConfig, McpLocalConfig, McpRemoteConfig } from "#common/records/config/server.ts"
+import type { McpStatus } from "#common/records/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
 import { McpError, timeoutMessage, tryMcpCall } from "#server/mcp/error.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"

@@ -1,7 +1,7 @@
 import { join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import type { McpLocalConfig } from "#common/config/server.ts"
+import type { McpLocalConfig } from "#common/records/config/server.ts"
 import { Config } from "#server/config/config.ts"
 import { isolateFromProject } from "#server/mcp/isolate-from-project.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

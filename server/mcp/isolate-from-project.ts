@@ -3,8 +3,8 @@
 
 import { join, relative, resolve } from "node:path"
 import { Effect } from "effect"
-import type { McpConfig } from "#common/config/server.ts"
-import type { McpStatus } from "#common/mcp.ts"
+import type { McpConfig } from "#common/records/config/server.ts"
+import type { McpStatus } from "#common/records/mcp.ts"
 import { Config } from "#server/config/config.ts"
 import { findSign, isInterpreted, isPublished, signsOfFiles, signsOfManagers } from "#server/lsp/trust.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

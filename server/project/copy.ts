@@ -2,7 +2,7 @@
 
 import { basename, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
-import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
+import type { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/records/project.ts"
 import { Trust } from "#server/config/trust/trust.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { Git } from "#server/project/git/git.ts"

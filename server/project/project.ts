@@ -1,9 +1,9 @@
 // The projects of all folders. Clones and working trees of a repository share one.
 
 import { Clock, Context, Effect, Layer, Schema, Scope } from "effect"
-import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import type { Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
+import { Event } from "#common/records/event.ts"
+import type { Project as ProjectRecord, ProjectUpdate } from "#common/records/project.ts"
 import { Git } from "#server/project/git/git.ts"
 import {
   createRepository,

@@ -2,10 +2,10 @@
 
 import { resolve } from "node:path"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
-import { Event } from "#common/event.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import { isRecord } from "#common/json.ts"
-import { compareNames } from "#common/name-order.ts"
-import type { VcsFileDiff, VcsFileStatus, VcsMode } from "#common/vcs.ts"
+import { Event } from "#common/records/event.ts"
+import type { VcsFileDiff, VcsFileStatus, VcsMode } from "#common/records/vcs.ts"
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
 import { emptyPatch, type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"

@@ -2,7 +2,7 @@
 
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
-import type { ProviderInfo } from "#common/provider.ts"
+import type { ProviderInfo } from "#common/records/provider.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { SettingError } from "#server/provider/error.ts"
 import { fetchOverride } from "#server/provider/http.ts"

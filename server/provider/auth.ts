@@ -2,13 +2,13 @@
 // here.
 
 import { Context, Effect, Fiber, Layer, Schema } from "effect"
-import { AuthInfo } from "#common/auth.ts"
+import { AuthInfo } from "#common/records/auth.ts"
 import {
   ProviderAuthMethod,
   ProviderAuthorization,
   type ProviderAuthorizeInput,
   type ProviderCallbackInput
-} from "#common/provider-auth.ts"
+} from "#common/records/provider-auth.ts"
 import { Auth, type AuthError } from "#server/config/auth.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import type { SignInFlow, SignInMethod } from "#server/config/plugin/hooks.ts"

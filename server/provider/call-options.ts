@@ -3,7 +3,7 @@
 
 import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/model/family.ts"
 import { hasTrait, isServedBy, packageOf, sdkKey, usesProtocol } from "#server/provider/package.ts"

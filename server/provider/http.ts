@@ -1,7 +1,7 @@
 // Sends requests to model providers, with timeouts and checks for responses that are not an answer.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 import {
   fromStreamError,
   redirectError,

@@ -3,7 +3,7 @@
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import type { ProviderModalities, ProviderModel } from "#common/provider.ts"
+import type { ProviderModalities, ProviderModel } from "#common/records/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { missingReasoning } from "#server/llm/protocol/chat-compatibility.ts"

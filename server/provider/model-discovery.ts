@@ -1,14 +1,19 @@
 // Lists the models of an OpenAI-compatible service. The pages can't, because most services refuse requests of web pages.
 
-import type { DiscoveredModel, DiscoveryFailure, DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
-import { isChatModel } from "#common/model-use.ts"
+import { isChatModel } from "#common/provider/model-use.ts"
 import {
   type Catalog,
   isAuthorizationHeader,
   parseBaseURL,
   parseKeyField,
   publicCatalog
-} from "#common/provider-address.ts"
+} from "#common/provider/provider-address.ts"
+import type {
+  DiscoveredModel,
+  DiscoveryFailure,
+  DiscoveryInput,
+  DiscoveryResult
+} from "#common/records/model-discovery.ts"
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>
 

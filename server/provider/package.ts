@@ -1,7 +1,7 @@
 // The known provider packages. Each is loaded when one of its models is first called.
 
 import type { JsonRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import {
   chatOrResponses,
   endpointOf,

@@ -1,7 +1,7 @@
 import { Record, Schema } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import { type ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { withoutSecrets } from "#server/llm/secrets.ts"
 

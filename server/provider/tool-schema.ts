@@ -2,7 +2,7 @@
 
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { combiners, isCombined, isEmptySchema } from "#server/llm/tool-schema-projection.ts"
 import { hasTrait } from "#server/provider/package.ts"
 

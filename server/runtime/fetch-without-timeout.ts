@@ -3,8 +3,8 @@
 import type { LookupFunction } from "node:net"
 import type { RequestInit as UndiciInit } from "undici"
 import { connectionLimits, mayHaveSlept, noTimeoutDispatcher } from "#common/client/no-timeout-dispatcher.ts"
-import { isLoopback } from "#common/loopback.ts"
-import { proxyFor } from "#common/proxy.ts"
+import { isLoopback } from "#common/network/loopback.ts"
+import { proxyFor } from "#common/network/proxy.ts"
 
 /** Like `fetch`, but without a timeout. Node's own gives up after five minutes without data. */
 export const fetchWithoutTimeout = makeFetch()

@@ -2,7 +2,7 @@
 
 import { resolve } from "node:path"
 import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
-import { Event, type GlobalEvent } from "#common/event.ts"
+import { Event, type GlobalEvent } from "#common/records/event.ts"
 import { cacheSuccess } from "#server/runtime/cache-success.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { realPath } from "#server/runtime/file/real-path.ts"

@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai"
 import { assert, it } from "vitest"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { modelForMessages, usable } from "#server/session/context-window.ts"
 
 it.each([

@@ -1,10 +1,10 @@
 // Calculates how much of a model's context window a conversation may fill.
 
 import type { ModelMessage } from "ai"
-import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import type { TokenUsage } from "#common/session.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import type { TokenUsage } from "#common/records/session.ts"
 import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
 /** Room for the request that asks for a summary. */

@@ -1,8 +1,8 @@
 // Lets a model make a short name for a copy of a project, from the task that the copy is for.
 
 import { Cause, Clock, Effect } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
 import { redact } from "#server/history/redact.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { Provider } from "#server/provider/provider.ts"

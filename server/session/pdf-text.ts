@@ -3,7 +3,7 @@
 
 import type { FilePart, ModelMessage, TextPart, ToolContent, ToolResultPart, UserContent } from "ai"
 import { Effect } from "effect"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { Documents } from "#server/project/document/documents.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

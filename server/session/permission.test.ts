@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
-import type { PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"

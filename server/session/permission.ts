@@ -1,9 +1,14 @@
 // Allows or denies tool calls according to the rules, or asks the user.
 
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import type { PermissionReply, PermissionRequest, PermissionRule, PermissionRuleset } from "#common/permission.ts"
+import { Event } from "#common/records/event.ts"
+import type {
+  PermissionReply,
+  PermissionRequest,
+  PermissionRule,
+  PermissionRuleset
+} from "#common/records/permission.ts"
 import { answerPermission } from "#server/config/permission/answer.ts"
 import {
   PermissionCorrectedError,

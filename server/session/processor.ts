@@ -1,12 +1,17 @@
 // Writes one answer of the model into a message: streams its parts, retries failed requests, and stores errors.
 
 import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream, Struct } from "effect"
-import { Event } from "#common/event.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { type AssistantMessage, ContextOverflowError, MessageAbortedError, type StoredError } from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import { turnEnds } from "#common/turn-end.ts"
+import { Event } from "#common/records/event.ts"
+import {
+  type AssistantMessage,
+  ContextOverflowError,
+  MessageAbortedError,
+  type StoredError
+} from "#common/records/message.ts"
+import { NamedError } from "#common/records/named-error.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import { turnEnds } from "#common/session/turn-end.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -19,12 +24,12 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
 import { makeAnswerParts } from "#server/session/answer/parts.ts"
+import { StepChanges, type StepWatch } from "#server/session/changes/step-changes.ts"
+import type { SnapshotNote } from "#server/session/changes/tool-changes.ts"
 import { isOverflow, modelForMessages } from "#server/session/context-window.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { mayConcernFile, mayRepeat, policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
-import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
-import type { SnapshotNote } from "#server/session/tool-changes.ts"
 import type { ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import type { Tool } from "#server/tool/tool.ts"

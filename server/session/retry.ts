@@ -1,8 +1,8 @@
 // Decides whether and when a failed request is retried. A provider may be unavailable for minutes.
 
 import { Cause, Duration, Effect, Schedule } from "effect"
-import { APIError, ContextOverflowError, type StoredError } from "#common/message.ts"
-import type { SessionStatus } from "#common/session.ts"
+import { APIError, ContextOverflowError, type StoredError } from "#common/records/message.ts"
+import type { SessionStatus } from "#common/records/session.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000

@@ -1,8 +1,8 @@
 // Knows whether a session is idle, busy, or waiting for a retry.
 
 import { Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
-import type { SessionStatus as Status } from "#common/session.ts"
+import { Event } from "#common/records/event.ts"
+import type { SessionStatus as Status } from "#common/records/session.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

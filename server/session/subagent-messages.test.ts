@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
 it.effect("changes that an earlier version recorded twice, for a subagent and its caller, count once", () =>

@@ -1,5 +1,5 @@
 import { Effect } from "effect"
-import type { Part, StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/records/message.ts"
 import type { Session } from "#server/history/session/session.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"
 

@@ -2,9 +2,9 @@
 
 import { platform } from "node:os"
 import { Context, Effect, Layer } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"

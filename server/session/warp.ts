@@ -1,8 +1,8 @@
 // Moves a conversation to another workspace of its project, optionally with the uncommitted changes.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { Session as SessionRecord } from "#common/session.ts"
-import type { Workspace } from "#common/workspace.ts"
+import type { Session as SessionRecord } from "#common/records/session.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import { isOfSecondRuntime } from "#server/history/session/second-runtime.ts"
 import { Session } from "#server/history/session/session.ts"

@@ -1,7 +1,7 @@
 // Code mode: the model writes a script that calls several MCP tools in one tool call.
 
 import { Context, type Effect } from "effect"
-import type { PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Tool } from "#server/tool/tool.ts"
 

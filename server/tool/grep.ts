@@ -3,7 +3,7 @@
 import { basename, dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
 import { documentType } from "#common/document/format.ts"
-import type { FileMatch } from "#common/file.ts"
+import type { FileMatch } from "#common/records/file.ts"
 import { HEADING_PATTERN } from "#server/project/document/lines.ts"
 import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { grepWithCommands } from "#server/project/ripgrep/literal.ts"

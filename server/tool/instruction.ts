@@ -2,9 +2,9 @@
 
 import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import type { StoredMessage } from "#common/message.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { Config } from "#server/config/config.ts"
 import { isReadableIn } from "#server/config/markdown/definition.ts"
 import { evaluateFile, expand } from "#server/config/permission/rule.ts"

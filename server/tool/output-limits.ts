@@ -1,6 +1,6 @@
 // How much of a tool's output goes to the model.
 
-import { defaultToolOutput } from "#common/config/config.ts"
+import { defaultToolOutput } from "#common/records/config/config.ts"
 
 export interface Limits {
   readonly maxLines: number

@@ -2,7 +2,7 @@
 
 import { dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import type { SkillInfo } from "#common/skill.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { define } from "#server/tool/define.ts"

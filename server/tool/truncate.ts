@@ -1,7 +1,7 @@
 // Truncates output that is too long for the model. The full text is saved in a file that the agent can search.
 
 import { Context, Effect, Layer } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

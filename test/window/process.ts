@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from "node:child_process"
 import { setTimeout as sleep } from "node:timers/promises"
-import { killTreeOnWindows } from "#common/taskkill.ts"
+import { killTreeOnWindows } from "#common/node/taskkill.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
 
 export type Ending = { code: number | null; signal: NodeJS.Signals | null }

@@ -3,7 +3,7 @@
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
 import { isRecord, optionalText, parseJson } from "#common/json.ts"
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { actionOf, approvalSensitiveAction, COMPUTER_USE } from "#desktop/approval/rule/interaction.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"

@@ -2,7 +2,7 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 import type { ApprovalEvidence, ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import type { SurfaceTarget } from "#desktop/workbench/injected/research/contract.ts"
 

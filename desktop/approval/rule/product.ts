@@ -2,9 +2,9 @@
 
 import { isUUID, optionalText, recordOf, textOf } from "#common/json.ts"
 import { nativeEffectOf } from "#common/latex/native-operations.ts"
-import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
+import { latexOperationsSchema } from "#desktop/cloud/latex/native-schema.ts"
 
 interface ProductCandidate {
   /**

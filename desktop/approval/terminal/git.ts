@@ -5,9 +5,9 @@ import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
-import { isGitPlaceholder } from "#common/apple-git.ts"
-import { lfsFilterSetting, onlyNamedRepositories, programSettings } from "#common/git-programs.ts"
-import { isApprovalProtectedPath } from "#common/protected-file.ts"
+import { lfsFilterSetting, onlyNamedRepositories, programSettings } from "#common/git/git-programs.ts"
+import { isGitPlaceholder } from "#common/node/apple-git.ts"
+import { isApprovalProtectedPath } from "#common/permission/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
 
 const run = promisify(execFile)

@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { splitName } from "#desktop/browser/downloads/name.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"

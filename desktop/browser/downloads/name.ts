@@ -1,5 +1,5 @@
-import { isUsedAutomatically } from "#common/protected-file.ts"
-import { shortenName } from "#common/shorten-name.ts"
+import { isUsedAutomatically } from "#common/permission/protected-file.ts"
+import { shortenName } from "#desktop/cloud/shorten-name.ts"
 
 /** File systems allow 255 bytes. The rest is for the extension and a number. */
 const MAX_STEM_BYTES = 200

@@ -3,8 +3,8 @@
 import { createHash } from "node:crypto"
 import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { retryWhileInUse } from "#common/file-in-use.ts"
 import { type JsonRecord, parseJson, recordOf } from "#common/json.ts"
+import { retryWhileInUse } from "#common/node/file-in-use.ts"
 import { errorCode, writePrivateJson } from "#desktop/cloud/private-file.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 

@@ -1,7 +1,7 @@
 // The API of the review product: its projects, and the upload of manuscripts.
 
 import { optionalText, recordOf, textOf } from "#common/json.ts"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { DOCUMENT_NAME_PATTERN } from "#desktop/cloud/knowledge/upload.ts"

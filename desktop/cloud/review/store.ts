@@ -3,8 +3,8 @@
 
 import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
-import { retryWhileInUse } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
+import { retryWhileInUse } from "#common/node/file-in-use.ts"
 import { keyedPath } from "#desktop/cloud/conversation/record.ts"
 import { errorCode, writePrivateJson } from "#desktop/cloud/private-file.ts"
 import { isReviewID, reviewBase } from "#desktop/cloud/review/product.ts"

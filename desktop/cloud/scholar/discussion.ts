@@ -2,7 +2,6 @@
 // first, and it is never started again after a failure.
 
 import * as z from "zod/mini"
-import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { optionalText, recordOf, textOf } from "#common/json.ts"
 import { type CallOptions, ecosystem } from "#desktop/cloud/capability/call.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
@@ -12,7 +11,7 @@ import { discardBody } from "#desktop/cloud/request/stream.ts"
 import { createConversation, type Discussion, ensureDiscussionScope } from "#desktop/cloud/scholar/conversation.ts"
 import { EVENT_STREAM_HEADERS, postWithSession } from "#desktop/cloud/scholar/post.ts"
 import { parseEventData } from "#desktop/cloud/scholar/question.ts"
-import { applyEvent, createRunState, type ScholarEvent } from "#desktop/cloud/scholar/state.ts"
+import { applyEvent, createRunState, type ScholarEvent, type ScholarRunState } from "#desktop/cloud/scholar/state.ts"
 import { currentSession } from "#desktop/cloud/session/saved.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 

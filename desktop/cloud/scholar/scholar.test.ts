@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { ScholarRunState } from "#common/cloud/scholar.ts"
+import type { ScholarRunState } from "#desktop/cloud/scholar/state.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"

@@ -7,7 +7,7 @@ import { createServer, type Server } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { lockFile } from "#common/lock-file.ts"
+import { lockFile } from "#common/node/lock-file.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 
 type Start = { argv: string[]; cwd: string; data: unknown }

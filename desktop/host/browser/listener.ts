@@ -3,7 +3,7 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
-import { schemePort } from "#common/scheme-port.ts"
+import { schemePort } from "#common/network/scheme-port.ts"
 import { frameFile } from "#desktop/host/browser/frame-files.ts"
 import { answerParcelRequest } from "#desktop/host/browser/parcels.ts"
 import { fromBrowserURL, handlerOf } from "#desktop/host/browser/scheme.ts"

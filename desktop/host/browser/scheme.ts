@@ -1,7 +1,7 @@
 // Implements the program's private schemes. The browser doesn't support new schemes, so `mq://renderer/a` is loaded as
 // `http://localhost:6174/a`, and renamed in every address that the main process sees.
 
-import { schemePort } from "#common/scheme-port.ts"
+import { schemePort } from "#common/network/scheme-port.ts"
 import type { Like } from "#desktop/host/electron-like.ts"
 
 type Handler = (request: Request) => Response | Promise<Response>

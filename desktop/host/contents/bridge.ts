@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { readFileSync } from "node:fs"
-import { schemePort } from "#common/scheme-port.ts"
+import { schemePort } from "#common/network/scheme-port.ts"
 import { parcelPath, storeParcel, takeParcel } from "#desktop/host/browser/parcels.ts"
 import { type IpcMain, ipcMain } from "#desktop/host/contents/ipc.ts"
 import { type Page, pageScript } from "#desktop/host/contents/page.ts"

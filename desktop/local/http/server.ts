@@ -3,7 +3,7 @@
 import { once } from "node:events"
 import { createServer, type RequestListener, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
-import { KEEP_ALIVE_BUFFER_MS } from "#common/keep-alive.ts"
+import { KEEP_ALIVE_BUFFER_MS } from "#common/network/keep-alive.ts"
 import { bodyOf, type Incoming } from "#desktop/local/http/body.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { findRoute, paramsOf, type Route } from "#desktop/local/http/route.ts"

@@ -6,7 +6,7 @@ import { openAsBlob } from "node:fs"
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
-import { move, retryWhileInUse } from "#common/file-in-use.ts"
+import { move, retryWhileInUse } from "#common/node/file-in-use.ts"
 import type { Documents, NewDocument } from "#desktop/local/knowledge/documents.ts"
 
 export type Originals = ReturnType<typeof createOriginals>

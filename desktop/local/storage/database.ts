@@ -1,6 +1,6 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
 import { messageText } from "#common/native/message-text.ts"
-import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/sqlite-log.ts"
+import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/node/sqlite-log.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 
 export type Database = ReturnType<typeof openDatabase>

@@ -1,8 +1,8 @@
 // The provider "quorvel": the gateway's models, called with the account of the signed-in user.
 
-import type { ConfigInfo } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { messageText } from "#common/native/message-text.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import type { GatewayModel } from "#desktop/cloud/gateway/models.ts"

@@ -1,8 +1,8 @@
 // The tools for talking with the cloud's simulated scholars. Each discussion costs money, and its state is shown while
 // it runs.
 
-import type { ScholarRunState } from "#common/cloud/scholar.ts"
 import { scholarChatSchema, scholarRoundtableSchema } from "#desktop/cloud/scholar/discussion.ts"
+import type { ScholarRunState } from "#desktop/cloud/scholar/state.ts"
 import { askToWrite, tool, type ToolScope } from "#desktop/plugin/tool/tool.ts"
 
 const RULES = `It costs the user coins, so start only what they have asked for, and never start again what has not ended as "completed": tell them its notices. No real scholar has said any of it: say so when you report it.

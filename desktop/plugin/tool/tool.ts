@@ -2,7 +2,7 @@
 
 import type * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
-import type { QuestionInfo } from "#common/question.ts"
+import type { QuestionInfo } from "#common/records/question.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 
 export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {

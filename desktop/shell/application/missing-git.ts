@@ -2,8 +2,8 @@
 
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
-import { isGitPlaceholder } from "#common/apple-git.ts"
-import { searchPathOnlyEnvironment } from "#common/search-path.ts"
+import { isGitPlaceholder } from "#common/node/apple-git.ts"
+import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events"
 import { setImmediate } from "node:timers/promises"
 import { expect, test } from "vitest"
-import type { DesktopApi } from "#common/bridge.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import { createApi } from "#desktop/shell/bridge/api.ts"
 
 function page() {

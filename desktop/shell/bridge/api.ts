@@ -1,6 +1,6 @@
 // Builds `window.api` from the table of requests and events.
 
-import { EVENTS, REQUESTS, STORAGE_EXPIRED, type UpdaterState } from "#common/bridge.ts"
+import { EVENTS, REQUESTS, STORAGE_EXPIRED, type UpdaterState } from "#common/bridge/bridge.ts"
 import type { WritingMembers, WritingSelectionState } from "#common/bridge/writing.ts"
 import type { WslMembers } from "#common/bridge/wsl.ts"
 import { isRecord } from "#common/json.ts"

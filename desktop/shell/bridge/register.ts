@@ -1,7 +1,7 @@
 // Registers the handlers for the pages' requests. Every request is checked here: its sender and its storage token.
 
 import { type BrowserWindow, ipcMain, type IpcMainInvokeEvent } from "electron"
-import { type Answer, type Arguments, type RequestName, REQUESTS, STORAGE_EXPIRED } from "#common/bridge.ts"
+import { type Answer, type Arguments, type RequestName, REQUESTS, STORAGE_EXPIRED } from "#common/bridge/bridge.ts"
 import type { DesktopFailure } from "#common/bridge/result.ts"
 import type { Request } from "#common/bridge/row.ts"
 import { isAccountRenderer } from "#desktop/shell/window/page/address.ts"

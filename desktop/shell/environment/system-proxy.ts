@@ -12,8 +12,8 @@ import {
 } from "node:http"
 import { type AddressInfo, connect, type Socket } from "node:net"
 import type { Duplex } from "node:stream"
-import { setProxyVariables } from "#common/env-proxy.ts"
-import { proxyFor } from "#common/proxy.ts"
+import { proxyFor } from "#common/network/proxy.ts"
+import { setProxyVariables } from "#common/node/env-proxy.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 

@@ -1,5 +1,5 @@
 import { type BrowserWindow, clipboard } from "electron"
-import type { PickerOptions } from "#common/bridge.ts"
+import type { PickerOptions } from "#common/bridge/bridge.ts"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { checkAppExists, resolveAppPath } from "#desktop/shell/files/application.ts"

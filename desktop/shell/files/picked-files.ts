@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { open, stat } from "node:fs/promises"
 import { basename } from "node:path"
-import type { PickedFiles } from "#common/bridge.ts"
+import type { PickedFiles } from "#common/bridge/bridge.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 
 const MEBIBYTE = 1024 * 1024

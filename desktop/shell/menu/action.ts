@@ -1,6 +1,6 @@
 import { app, type BrowserWindow, webContents } from "electron"
-import { ZOOM } from "#common/bridge.ts"
-import type { DesktopMenuAction } from "#common/desktop-menu.ts"
+import { ZOOM } from "#common/bridge/bridge.ts"
+import type { DesktopMenuAction } from "#common/native/desktop-menu.ts"
 import { askBeforeInterrupting } from "#desktop/shell/window/running-answer.ts"
 import { setZoomFactor } from "#desktop/shell/window/zoom.ts"
 

@@ -1,7 +1,12 @@
 // The menu bar of macOS.
 
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron"
-import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
+import {
+  DESKTOP_MENU,
+  type DesktopMenuEntry,
+  type DesktopMenuItem,
+  desktopMenuVisible
+} from "#common/native/desktop-menu.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"

@@ -1,7 +1,7 @@
 // The program of the agent server's utility process.
 
 import { createRequire } from "node:module"
-import { setProxyVariables, useEnvProxy } from "#common/env-proxy.ts"
+import { setProxyVariables, useEnvProxy } from "#common/node/env-proxy.ts"
 import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
 import {
   parseCommand,

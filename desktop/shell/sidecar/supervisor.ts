@@ -1,6 +1,6 @@
 // Runs one local agent server for the current account, and tells the pages how to reach it.
 
-import type { SidecarConnection } from "#common/bridge.ts"
+import type { SidecarConnection } from "#common/bridge/bridge.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import type { Account } from "#desktop/shell/storage/account/layout.ts"

@@ -3,8 +3,8 @@
 import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
-import { STORAGE_EXPIRED } from "#common/bridge.ts"
-import { storeName } from "#common/store-name.ts"
+import { STORAGE_EXPIRED } from "#common/bridge/bridge.ts"
+import { storeName } from "#common/store/store-name.ts"
 import {
   type Account,
   type AccountStorage,

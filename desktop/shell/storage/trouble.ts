@@ -1,7 +1,7 @@
 // Reports problems with stored data that occur while no caller is waiting.
 
 import { EventEmitter } from "node:events"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync } from "#common/node/file-in-use.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 
 export const storageTrouble = new EventEmitter<{

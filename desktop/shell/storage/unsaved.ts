@@ -3,7 +3,7 @@
 import { randomBytes } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { moveSync } from "#common/file-in-use.ts"
+import { moveSync } from "#common/node/file-in-use.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { UpdaterState } from "#common/bridge.ts"
+import type { UpdaterState } from "#common/bridge/bridge.ts"
 import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/updates.ts"
 import { compareDesktopVersions, validDesktopVersion } from "#desktop/shell/update/version.ts"
 

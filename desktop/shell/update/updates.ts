@@ -1,6 +1,6 @@
 // Looks for a newer version, downloads it if this installation can update itself, and reports the progress.
 
-import type { UpdaterState } from "#common/bridge.ts"
+import type { UpdaterState } from "#common/bridge/bridge.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { compareDesktopVersions } from "#desktop/shell/update/version.ts"
 

@@ -1,7 +1,7 @@
 // The window's frame and background, which follow the page's theme.
 
 import { type BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron"
-import type { TitlebarTheme } from "#common/bridge.ts"
+import type { TitlebarTheme } from "#common/bridge/bridge.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 
 const BACKGROUND_KEY = "backgroundColor"

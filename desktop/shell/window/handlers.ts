@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron"
-import type { TitlebarTheme } from "#common/bridge.ts"
+import type { TitlebarTheme } from "#common/bridge/bridge.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { isFrameless, setBackgroundColor, setTitlebar } from "#desktop/shell/window/frame.ts"

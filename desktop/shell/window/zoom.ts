@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron"
-import { ZOOM } from "#common/bridge.ts"
+import { ZOOM } from "#common/bridge/bridge.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 

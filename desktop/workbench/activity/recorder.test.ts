@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest"
-import { shanghaiDate } from "#common/shanghai-date.ts"
+import { shanghaiDate } from "#desktop/cloud/shanghai-date.ts"
 import {
   createDesktopActivityRecorder,
   MAX_ACTIVITY_AGE_MS,

@@ -1,6 +1,6 @@
 // Keeps track of the days that have to be reported, and of their retries.
 
-import { shanghaiDate } from "#common/shanghai-date.ts"
+import { shanghaiDate } from "#desktop/cloud/shanghai-date.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
 /** Sends a report, and resolves with the date that the backend has recorded. */

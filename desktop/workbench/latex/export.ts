@@ -2,9 +2,9 @@
 
 import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "electron"
 import type { LatexExportFormat } from "#common/latex/records.ts"
-import { shortenName } from "#common/shorten-name.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { shortenName } from "#desktop/cloud/shorten-name.ts"
 import type { SignedIn } from "#desktop/workbench/run-as-account.ts"
 
 export interface SaveDialog {

@@ -1,7 +1,7 @@
 // The handlers for requests about LaTeX projects.
 
 import * as z from "zod/mini"
-import type { Arguments } from "#common/bridge.ts"
+import type { Arguments } from "#common/bridge/bridge.ts"
 import type { LATEX_REQUESTS, ProjectCommand } from "#common/bridge/latex.ts"
 import type { CapabilityName } from "#common/cloud/capabilities.ts"
 import { isRecord, optionalText, recordOf, textOf } from "#common/json.ts"

@@ -2,7 +2,7 @@
 
 import type { MessageBoxOptions, OpenDialogOptions, OpenDialogReturnValue } from "electron"
 import { documentImportFormats, type DocumentImportMode, type DocumentImportResult } from "#common/cloud/import.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"

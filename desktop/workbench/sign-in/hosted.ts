@@ -1,7 +1,7 @@
 // Signs in to a cloud: shows its sign-in pages in a window until they have written the shared cookies.
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
-import { isWebOrMailAddress } from "#common/web-address.ts"
+import { isWebOrMailAddress } from "#common/network/web-address.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"

@@ -1,7 +1,7 @@
 // The version, updates and licences in the settings of the desktop application.
 
 import { createResource, createSignal, For, onCleanup, Show, untrack } from "solid-js"
-import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
+import type { DesktopApi, UpdaterState } from "#common/bridge/bridge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
-import type { UpdaterState } from "#common/bridge.ts"
+import type { UpdaterState } from "#common/bridge/bridge.ts"
 import QuorvelAboutSettings from "#renderer/app/release/about.tsx"
 import { rememberSeenVersion } from "#renderer/app/release/seen-version.ts"
 import TabsInfoPopup from "#renderer/app/release/tabs-introduction.tsx"

@@ -1,7 +1,7 @@
 // Starts the pages in a desktop window: loads what the interface needs first, and connects it to the main process.
 
 import { createResource, lazy, Show } from "solid-js"
-import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge.ts"
+import type { DesktopApi, SidecarConnection, TitlebarTheme } from "#common/bridge/bridge.ts"
 import { Starting } from "#renderer/app/gate/starting.tsx"
 import { AppBaseProviders, AppInterface } from "#renderer/app/providers.tsx"
 import { MenuCommands } from "#renderer/app/start/menu-commands.ts"

@@ -1,5 +1,5 @@
 import { createEffect, onCleanup } from "solid-js"
-import type { DesktopApi } from "#common/bridge.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 

@@ -2,7 +2,7 @@
 
 import { useLocation } from "@solidjs/router"
 import { onMount } from "solid-js"
-import type { DesktopApi } from "#common/bridge.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"

@@ -1,7 +1,7 @@
 // The application menu on systems without a menu bar.
 
 import { For } from "solid-js"
-import { DESKTOP_MENU, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
+import { DESKTOP_MENU, type DesktopMenuItem, desktopMenuVisible } from "#common/native/desktop-menu.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"

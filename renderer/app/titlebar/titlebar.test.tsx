@@ -1,7 +1,7 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { UpdaterState } from "#common/bridge.ts"
+import type { UpdaterState } from "#common/bridge/bridge.ts"
 import { WindowsAppMenu } from "#renderer/app/titlebar/titlebar-menu.tsx"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
 import { TitlebarUpdateButton } from "#renderer/app/titlebar/update.tsx"

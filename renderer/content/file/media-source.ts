@@ -1,6 +1,6 @@
 // Turns a file's content into a data URL for an <img> or <audio> element.
 
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { artifactKind, extensionOf } from "#renderer/content/artifact/kind.ts"
 
 export type MediaKind = "image" | "audio" | "svg"

@@ -1,7 +1,7 @@
 // Turns a tree of files into the flat list of rows that is drawn.
 
-import type { FileNode } from "#common/file.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
+import type { FileNode } from "#common/records/file.ts"
 import { normalizePath } from "#renderer/content/review/panel/review-files.ts"
 
 export interface FileTreeNode extends FileNode {

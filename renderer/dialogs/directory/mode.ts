@@ -1,7 +1,7 @@
 // Defines what a picker of directories, or of files below a base, shows and lets the user choose. A tree path is
 // relative to the current directory; that of a directory ends with "/".
 
-import type { EntryType } from "#common/file.ts"
+import type { EntryType } from "#common/records/file.ts"
 import {
   displayPickerPath,
   joinPickerPath,

@@ -1,6 +1,6 @@
 // Handles paths of a server's file system, which may be another than the page's. They are written with "/" throughout.
 
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 
 export const normalizePickerDrive = (path: string) => path.replaceAll("\\", "/").replace(/^[a-z]:$/i, "$&/")
 

@@ -1,6 +1,6 @@
 import { createMemo } from "solid-js"
-import type { McpStatus } from "#common/mcp.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
+import type { McpStatus } from "#common/records/mcp.ts"
 import type { DotTone } from "#renderer/dialogs/status/dot.tsx"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,8 +1,8 @@
 // Decides which models the pickers offer, and in which order.
 
 import { createMemo } from "solid-js"
-import { isChatModel } from "#common/model-use.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
+import { isChatModel } from "#common/provider/model-use.ts"
 import { needsKey, presets } from "#renderer/dialogs/provider/presets.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ListedModel } from "#renderer/state/model/models.ts"

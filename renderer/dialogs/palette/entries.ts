@@ -1,6 +1,6 @@
 // The entries of the palette.
 
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"

@@ -2,7 +2,7 @@
 
 import { type Accessor, createComputed, createMemo, createSignal, on, onCleanup, startTransition } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import {
   commandEntries,
   ENTRY_LIMIT,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { sessionEntries } from "#renderer/dialogs/palette/entries.ts"
 import { DialogSelectFile } from "#renderer/dialogs/palette/palette-dialog.tsx"
 import { type Commands, useCommand } from "#renderer/platform/command/command.ts"

@@ -1,7 +1,7 @@
 // The form for a project's name, icon and start-up command.
 
 import { onCleanup } from "solid-js"
-import type { ProjectUpdate } from "#common/project.ts"
+import type { ProjectUpdate } from "#common/records/project.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import type { DiscoveryInput, DiscoveryResult } from "#common/records/model-discovery.ts"
 import { DialogConnectProvider } from "#renderer/dialogs/provider/connect.tsx"
 import { DialogEditProvider } from "#renderer/dialogs/provider/custom/custom-provider-view.tsx"
 import { editableProvider } from "#renderer/dialogs/provider/custom/edit.ts"

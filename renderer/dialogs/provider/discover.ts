@@ -1,7 +1,7 @@
 // Has the agent server ask a service for its models, and explains failures in the user's language.
 
-import type { DiscoveryFailure, DiscoveryInput } from "#common/model-discovery.ts"
-import { parseKeyField, publicCatalog } from "#common/provider-address.ts"
+import { parseKeyField, publicCatalog } from "#common/provider/provider-address.ts"
+import type { DiscoveryFailure, DiscoveryInput } from "#common/records/model-discovery.ts"
 import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

@@ -1,5 +1,5 @@
 import { onMount, Show } from "solid-js"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import { ProviderIcon } from "#renderer/dialogs/model/provider-icon.tsx"
 import { presetOf, presets } from "#renderer/dialogs/provider/presets.ts"
 import { Tag } from "#renderer/kit/display/chip.tsx"

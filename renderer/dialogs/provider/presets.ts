@@ -1,6 +1,6 @@
 // The services that most users have. They can be connected without a catalog.
 
-import { parseBaseURL } from "#common/provider-address.ts"
+import { parseBaseURL } from "#common/provider/provider-address.ts"
 
 export interface Preset {
   /** Same id as in the catalog. */

@@ -3,7 +3,7 @@
 import { lazy } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexReviewRequest, ManuscriptReviewRecord } from "#common/cloud/review.ts"
 import { createManuscriptReviewSession, type ManuscriptReviewSession } from "#renderer/documents/review/session.ts"

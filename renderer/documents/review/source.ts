@@ -1,6 +1,6 @@
 // The document that a review examines, as provided by its open tab.
 
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
 

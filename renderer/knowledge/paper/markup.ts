@@ -1,8 +1,8 @@
 // The search service returns HTML-escaped text with highlighting tags. It is parsed here, and never inserted as HTML.
 
-import { escapeHtml } from "#common/html.ts"
 import { highlight } from "#common/search/highlight.ts"
 import { parseQuery } from "#common/search/query.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 interface Run {
   text: string

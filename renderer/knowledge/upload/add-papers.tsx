@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import { LIBRARY_FORMATS } from "#common/cloud/knowledge.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Loader } from "#renderer/kit/display/loader.tsx"

@@ -1,6 +1,6 @@
 // The compile jobs of this window. All tabs of a project share one state and one polling loop.
 
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { isRecord } from "#common/json.ts"
 import { createState } from "#renderer/kit/state.ts"

@@ -1,4 +1,4 @@
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { ReviewOutcome } from "#common/latex/records.ts"
 import type { LatexPlace } from "#renderer/latex/source/source-state.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"

@@ -1,7 +1,7 @@
 // Holds the state and the actions of the classic layout, for the server in scope when it is mounted.
 
 import { createSignal } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { createFlyout } from "#renderer/layout/classic/flyout.ts"
 import { createClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"

@@ -1,11 +1,11 @@
 // Opens a draft in a link's folder. Opening a folder runs its configuration and plugins, so new ones are confirmed.
 
 import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
-import type { DesktopApi } from "#common/bridge.ts"
-import { pathKey } from "#common/path-key.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialog } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/dialog-frame.tsx"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type DeepLink, isPlainLocalPath, parseDeepLink } from "#renderer/layout/links/link.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

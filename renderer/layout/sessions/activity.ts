@@ -1,7 +1,7 @@
 // Tracks which sessions are running, and which have finished while the user was looking at another one.
 
 import { type Accessor, createEffect, on, untrack } from "solid-js"
-import type { SessionStatus } from "#common/session.ts"
+import type { SessionStatus } from "#common/records/session.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

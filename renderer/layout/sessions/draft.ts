@@ -1,7 +1,7 @@
 // Turns a draft into a session, which the menu actions of its row need.
 
 import { type Accessor, createComputed, createSignal, on, onCleanup } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { TargetServer } from "#renderer/prompt/send/post.ts"

@@ -1,7 +1,7 @@
 // The actions of a session's menu, one at a time, and the state of their dialogs.
 
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import type { SidebarOrganization } from "#renderer/layout/sessions/organization.ts"

@@ -2,7 +2,7 @@
 
 import { useNavigate } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { createSidebarSessionActivity } from "#renderer/layout/sessions/activity.ts"

@@ -2,8 +2,8 @@
 
 import { useNavigate } from "@solidjs/router"
 import { type Accessor, createComputed, on, onCleanup } from "solid-js"
-import { samePath } from "#common/path-key.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
+import { samePath } from "#renderer/kit/path-key.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { NO_PROJECT } from "#renderer/layout/sessions/list/projects.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"

@@ -1,6 +1,6 @@
 // The platform of the pages in a plain browser.
 
-import { isWebOrMailAddress } from "#common/web-address.ts"
+import { isWebOrMailAddress } from "#common/network/web-address.ts"
 import { createDraftDatabase } from "#renderer/platform/browser/draft-database.ts"
 import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 import { fetchEvents } from "#renderer/platform/browser/shared-events.ts"

@@ -1,5 +1,5 @@
-import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopServices } from "#common/bridge/account.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 
 /** Omits abilities that the services lack, so that pages neither show nor request them. */

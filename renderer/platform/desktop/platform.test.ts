@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
-import type { DesktopApi } from "#common/bridge.ts"
+import type { DesktopApi } from "#common/bridge/bridge.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import type { PickedFile } from "#renderer/platform/platform.ts"
 

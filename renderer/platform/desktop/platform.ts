@@ -1,9 +1,9 @@
 // The platform of a desktop window. It talks to the main process through the bridge.
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
-import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
+import type { DesktopApi, UpdaterState } from "#common/bridge/bridge.ts"
 import { documentExtensions } from "#common/document/format.ts"
-import { DRAFT_STORAGE } from "#common/store-name.ts"
+import { DRAFT_STORAGE } from "#common/store/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"

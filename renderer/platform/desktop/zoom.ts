@@ -1,7 +1,7 @@
 // Zooms the window by keys and by pinching on a trackpad. The main process applies the factor, which isn't stored.
 
 import { createSignal, untrack } from "solid-js"
-import { type DesktopApi, ZOOM } from "#common/bridge.ts"
+import { type DesktopApi, ZOOM } from "#common/bridge/bridge.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { isMac } from "#renderer/platform/os.ts"

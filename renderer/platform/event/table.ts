@@ -1,6 +1,6 @@
 // The window events between the conversation and the workbench around it, by name, with the type of their detail.
 
-import type { PermissionRequest } from "#common/permission.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
 import type {
   KnowledgeReference,
   LatexCompileFixRequest,

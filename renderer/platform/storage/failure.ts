@@ -1,5 +1,5 @@
 import { onCleanup } from "solid-js"
-import { STORAGE_EXPIRED } from "#common/bridge.ts"
+import { STORAGE_EXPIRED } from "#common/bridge/bridge.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"

@@ -2,9 +2,9 @@
 
 import { batch, createSignal } from "solid-js"
 import { unwrap } from "solid-js/store"
-import { applyDraftChange } from "#common/draft-change.ts"
 import { sameJSON } from "#common/json.ts"
-import { applyStoreChange } from "#common/store-change.ts"
+import { applyDraftChange } from "#common/store/draft-change.ts"
+import { applyStoreChange } from "#common/store/store-change.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { blobHolders, serializeDraft } from "#renderer/platform/storage/draft-store.ts"

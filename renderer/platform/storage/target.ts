@@ -1,7 +1,7 @@
 // Where a state is stored.
 
-import { pathKey } from "#common/path-key.ts"
-import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { decode64 } from "#renderer/platform/base64.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"

@@ -3,7 +3,7 @@
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PriceRow } from "#common/cloud/price.ts"
 import { isRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

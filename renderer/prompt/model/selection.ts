@@ -1,5 +1,5 @@
 import type { Accessor } from "solid-js"
-import type { AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { createModelSelection } from "#renderer/state/model/selection.ts"
 

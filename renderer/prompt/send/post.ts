@@ -1,6 +1,6 @@
 // The three requests that add a user's message to a session: a prompt, a slash command and a shell command.
 
-import type { ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/records/message.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { type BuiltPart, withAttachments } from "#renderer/prompt/send/request.ts"
 import type { PromptContextItem } from "#renderer/prompt/state/items.ts"

@@ -2,7 +2,7 @@
 
 import { generateID } from "#common/identifier.ts"
 import { MAX_REQUEST_MIB } from "#common/limits.ts"
-import type { FileRequest, Part, RequestPart } from "#common/message.ts"
+import type { FileRequest, Part, RequestPart } from "#common/records/message.ts"
 import { mentionedPaths } from "#renderer/content/comment/mention.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { formatCommentNote, formatFormerText } from "#renderer/prompt/send/comment-note.ts"

@@ -1,6 +1,6 @@
 // The parts of a prompt. Offsets count the UTF-16 code units of all inline parts joined.
 
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 
 export type PromptPart = InlinePart | ImagePart
 export type InlinePart = TextPart | FileMention | AgentMention

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"

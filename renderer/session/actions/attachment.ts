@@ -1,5 +1,5 @@
 import type { Accessor } from "solid-js"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"

@@ -1,6 +1,6 @@
 import { startTransition } from "solid-js"
-import type { Part } from "#common/message.ts"
-import type { Session } from "#common/session.ts"
+import type { Part } from "#common/records/message.ts"
+import type { Session } from "#common/records/session.ts"
 import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,6 +1,6 @@
 // The actions on the open session outside of the editor: follow-ups, revert and attachments.
 
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { useAttachmentOpener } from "#renderer/session/actions/attachment.ts"
 import { createFollowups } from "#renderer/session/actions/followups.ts"
 import { createRevertActions } from "#renderer/session/actions/revert/revert.ts"

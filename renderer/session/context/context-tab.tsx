@@ -2,7 +2,7 @@
 
 import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { Button } from "#renderer/kit/control/button.tsx"

@@ -1,7 +1,7 @@
 // The token counts of the last model call, and how much of the context they fill.
 
 import { createMemo } from "solid-js"
-import type { AssistantMessage, Message } from "#common/message.ts"
+import type { AssistantMessage, Message } from "#common/records/message.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
 import { useProviders } from "#renderer/state/model/providers.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"

@@ -1,7 +1,7 @@
 // Extracts papers and passages from the output of search tools.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/content/citation/source.ts"
 import { type FinishedTool, finishedTool } from "#renderer/session/derived/tool-output.ts"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { Part, StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/records/message.ts"
 import { useCitations } from "#renderer/content/citation/citation-context.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { citationSources, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"

@@ -1,6 +1,6 @@
 import { createEffect, createMemo, createSignal, on, onCleanup, type ParentProps } from "solid-js"
 import { unwrap } from "solid-js/store"
-import type { StoredMessage, TextPart } from "#common/message.ts"
+import type { StoredMessage, TextPart } from "#common/records/message.ts"
 import { Citations } from "#renderer/content/citation/citation-context.ts"
 import { type CitationSource, citedCodes } from "#renderer/content/citation/source.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"

@@ -3,7 +3,7 @@
 
 import { createSignal, onCleanup } from "solid-js"
 import { recordOf } from "#common/json.ts"
-import type { Part, StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/records/message.ts"
 import type { CitationSource } from "#renderer/content/citation/source.ts"
 import { sourcesOfSearch, toEarlierSources, withoutDuplicates } from "#renderer/session/derived/citation-sources.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"

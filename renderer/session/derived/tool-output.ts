@@ -1,6 +1,6 @@
 import { unwrap } from "solid-js/store"
 import { type JsonRecord, parseJson } from "#common/json.ts"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 
 export interface FinishedTool {
   tool: string

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { LATEX_ENGINE_QUESTION } from "#common/latex/engine.ts"
-import type { QuestionInfo } from "#common/question.ts"
+import type { QuestionInfo } from "#common/records/question.ts"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { changeLines } from "#renderer/session/dock/permission/change.ts"
 import { permissionScope, permissionSubjects, repeatedCall } from "#renderer/session/dock/permission/subject.ts"

@@ -1,6 +1,6 @@
 import { createSignal, Show } from "solid-js"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, type OfferedEngine } from "#common/latex/engine.ts"
-import type { QuestionRequest } from "#common/question.ts"
+import type { QuestionRequest } from "#common/records/question.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

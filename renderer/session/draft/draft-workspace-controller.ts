@@ -1,7 +1,7 @@
 // The checkout in which a new session will work: "main" (the draft's directory), "create" (a new worktree), or a path.
 
 import { createMemo, createSignal } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"

@@ -1,7 +1,7 @@
 // Makes the project a repository whose first commit holds its files, so that later changes can be compared with them.
 
 import { createSignal } from "solid-js"
-import type { NewRepositoryObstacle } from "#common/new-repository.ts"
+import type { NewRepositoryObstacle } from "#common/git/new-repository.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"

@@ -1,6 +1,6 @@
 import { Navigate, useLocation } from "@solidjs/router"
 import { createEffect, createMemo, createResource, createSignal, onCleanup, Show } from "solid-js"
-import { samePath } from "#common/path-key.ts"
+import { samePath } from "#renderer/kit/path-key.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { NewSessionPage } from "#renderer/session/draft/draft-page.tsx"

@@ -1,5 +1,5 @@
 import type { JSX } from "solid-js"
-import type { AssistantMessage } from "#common/message.ts"
+import type { AssistantMessage } from "#common/records/message.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import type { DirectorySync } from "#renderer/sync/directory/directory-sync.ts"
 

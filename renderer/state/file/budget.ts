@@ -1,4 +1,4 @@
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 
 const MAX_FILE_CONTENT_ENTRIES = 60
 const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024

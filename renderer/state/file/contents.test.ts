@@ -1,6 +1,6 @@
 import { createMemo, createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { createContentBudget } from "#renderer/state/file/budget.ts"
 import { createFileContents } from "#renderer/state/file/contents.ts"
 

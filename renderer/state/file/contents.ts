@@ -1,5 +1,5 @@
 import { batch, getListener, onCleanup, untrack } from "solid-js"
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { approxBytes, type CachedContent, type ContentBudget } from "#renderer/state/file/budget.ts"
 import { coalesceReads } from "#renderer/state/file/reads.ts"

@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { FileNode } from "#common/file.ts"
+import type { FileNode } from "#common/records/file.ts"
 import { createFileTreeStore } from "#renderer/state/file/tree.ts"
 
 test("deleting an expanded folder causes no error, it is expanded again if it returns, and .git is hidden", async () => {

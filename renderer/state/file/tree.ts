@@ -1,6 +1,6 @@
 import { batch, createSignal, onCleanup, untrack } from "solid-js"
-import type { FileNode } from "#common/file.ts"
 import { sameJSON } from "#common/json.ts"
+import type { FileNode } from "#common/records/file.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { fileKey } from "#renderer/state/file/contents.ts"
 import { coalesceReads } from "#renderer/state/file/reads.ts"

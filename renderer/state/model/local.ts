@@ -3,7 +3,7 @@
 import { useParams } from "@solidjs/router"
 import { batch, createEffect, createMemo, createRoot, createSignal, on, untrack } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import type { UserMessage } from "#common/message.ts"
+import type { UserMessage } from "#common/records/message.ts"
 import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { snapshot } from "#renderer/kit/state.ts"

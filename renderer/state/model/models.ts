@@ -1,6 +1,6 @@
 import { type Accessor, createMemo, untrack } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"

@@ -1,7 +1,7 @@
 // Determines the model and variant of the next prompt. The caller stores the user's choice, in a session or a draft.
 
 import { type Accessor, batch, createMemo } from "solid-js"
-import type { AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { firstUsableModel, type ModelKey, resolveDefaultModel, toModelKey } from "#renderer/state/model/key.ts"
 import { useModels } from "#renderer/state/model/models.ts"

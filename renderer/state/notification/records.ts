@@ -1,7 +1,7 @@
 import { createEffect, createMemo, on } from "solid-js"
 import { generateID } from "#common/identifier.ts"
 import { isRecord } from "#common/json.ts"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"

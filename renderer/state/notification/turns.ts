@@ -1,6 +1,6 @@
 import { onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"

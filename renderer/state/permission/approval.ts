@@ -1,8 +1,8 @@
 // The connection to smart approval, with which the desktop app reviews and answers the requests of chosen sessions.
 
 import { batch } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
-import type { PermissionRequest } from "#common/permission.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import type { SmartApproval } from "#renderer/platform/platform.ts"

@@ -1,7 +1,7 @@
 // Answers permission requests automatically. If that fails, the user is asked.
 
 import { createEffect, onCleanup, untrack } from "solid-js"
-import type { PermissionRequest } from "#common/permission.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
 import { createState } from "#renderer/kit/state.ts"
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000]

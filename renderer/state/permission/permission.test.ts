@@ -1,6 +1,6 @@
 import { createEffect } from "solid-js"
 import { expect, test, vi } from "vitest"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"

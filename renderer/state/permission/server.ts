@@ -2,8 +2,8 @@
 
 import { batch, createEffect, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import { pathKey } from "#common/path-key.ts"
-import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import type { PermissionReply, PermissionRequest } from "#common/records/permission.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"

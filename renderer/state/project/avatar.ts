@@ -1,4 +1,4 @@
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"

@@ -1,4 +1,4 @@
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 
 /** Shows a path in the home directory as one that begins with "~". */
 export function shortenHome(directory: string, home: string | undefined) {

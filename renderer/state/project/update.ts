@@ -1,4 +1,4 @@
-import type { ProjectUpdate } from "#common/project.ts"
+import type { ProjectUpdate } from "#common/records/project.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import type { LocalProject, ServerBundle } from "#renderer/sync/server/bundle.ts"
 

@@ -1,6 +1,6 @@
 // A project consists of its worktree and its sandboxes, which are other directories that belong to it.
 
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 
 interface ProjectPlace {
   readonly id?: string | undefined

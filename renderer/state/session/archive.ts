@@ -1,5 +1,5 @@
 import { useNavigate, useParams } from "@solidjs/router"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { decodeSegment, legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"

@@ -1,4 +1,4 @@
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { createServerStates } from "#renderer/state/route/servers.ts"
 import { createEmitter } from "#renderer/sync/server/event/emitter.ts"

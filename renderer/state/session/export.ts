@@ -1,6 +1,6 @@
 // Exports a whole session as a JSON file.
 
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { downloadBlob } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

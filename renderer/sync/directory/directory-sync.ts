@@ -2,9 +2,9 @@
 
 import { batch, mergeProps } from "solid-js"
 import { unwrap } from "solid-js/store"
-import type { ModelRef, Part } from "#common/message.ts"
-import type { Project } from "#common/project.ts"
-import type { Session } from "#common/session.ts"
+import type { ModelRef, Part } from "#common/records/message.ts"
+import type { Project } from "#common/records/project.ts"
+import type { Session } from "#common/records/session.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 import type { Directory } from "#renderer/sync/directory/directory.ts"
 import { findById } from "#renderer/sync/read/sorted.ts"

@@ -1,5 +1,5 @@
 import type { QueryClient } from "@tanstack/solid-query"
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import type { Notices } from "#renderer/sync/directory/notices.ts"
 import type { QueryOptions } from "#renderer/sync/read/queries.ts"

@@ -2,8 +2,8 @@
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
-import { pathKey } from "#common/path-key.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"

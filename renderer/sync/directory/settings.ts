@@ -1,5 +1,5 @@
 import { createComputed } from "solid-js"
-import type { ProjectUpdate } from "#common/project.ts"
+import type { ProjectUpdate } from "#common/records/project.ts"
 import { snapshot, type State } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"

@@ -1,7 +1,7 @@
 // Keeps a store for each directory in use, and removes stores that were not used for a while.
 
 import { createRoot, getOwner, onCleanup, type Owner } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 
 export const MAX_DIR_STORES = 24
 export const DIR_IDLE_TTL_MS = 15 * 60 * 1000

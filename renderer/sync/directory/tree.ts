@@ -1,4 +1,4 @@
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 
 /** The ids of the children of each session. */
 type SessionTree = ReadonlyMap<string, readonly string[]>

@@ -1,6 +1,6 @@
 // Decides which sessions the list of a directory keeps.
 
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
 
 export const SESSION_RECENT_WINDOW = 12 * 60 * 60 * 1000

@@ -1,8 +1,8 @@
 // Passes the events of a server on to the stores, and reloads data after the event stream was interrupted.
 
 import { batch, createSignal } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import type { Directory } from "#renderer/sync/directory/directory.ts"
 import type { createGapWatch } from "#renderer/sync/mirror/gap.ts"
 import type { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"

@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"
 import {
   HOME_V2_SESSION_PAGE_LIMIT,

@@ -1,7 +1,7 @@
 // The sessions of all projects of a server for the sidebar, without child sessions. Loaded once, and updated by events.
 
 import { batch, createMemo, createSignal, onCleanup, untrack } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
 import type { RecordEvent } from "#renderer/sync/session/events.ts"

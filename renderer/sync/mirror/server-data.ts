@@ -1,9 +1,9 @@
 // The data of a server that doesn't depend on the directory.
 
 import { createSignal } from "solid-js"
-import type { ConfigInfo } from "#common/config/config.ts"
-import type { Project } from "#common/project.ts"
-import type { Paths } from "#common/server.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { Project } from "#common/records/project.ts"
+import type { Paths } from "#common/records/server.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { emptyPaths } from "#renderer/sync/directory/data.ts"
 import type { DirectoryServices } from "#renderer/sync/directory/services.ts"

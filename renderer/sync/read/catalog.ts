@@ -1,5 +1,5 @@
-import type { ModelRef } from "#common/message.ts"
-import type { ProviderInfo, ProviderList } from "#common/provider.ts"
+import type { ModelRef } from "#common/records/message.ts"
+import type { ProviderInfo, ProviderList } from "#common/records/provider.ts"
 
 /** The providers and their models, without deprecated models. Immutable: each reload creates a new one. */
 export interface ProviderCatalog extends Omit<ProviderList, "all"> {

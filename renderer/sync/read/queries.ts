@@ -2,7 +2,7 @@
 
 import { type QueryClient, type QueryKey, QueryObserver } from "@tanstack/solid-query"
 import { onCleanup } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"
 
 export type QueryOptions = ReturnType<typeof makeQueryOptionsApi>

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { agentOf, catalogOf } from "#renderer/sync/read/second-generation.ts"
 import { listAllSessions } from "#renderer/sync/read/session-lists.ts"
 import { session } from "#renderer/test/records.ts"

@@ -1,13 +1,13 @@
 // Reads a second-generation server, and is only loaded for one. Records are converted to the first generation, for the
 // stores.
 
-import type { AgentInfo } from "#common/agent.ts"
-import type { CommandInfo } from "#common/command.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
-import type { AgentInfoV2 } from "#common/v2/agent.ts"
-import type { CommandInfoV2 } from "#common/v2/command.ts"
-import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { CommandInfo } from "#common/records/command.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
+import type { AgentInfoV2 } from "#common/records/v2/agent.ts"
+import type { CommandInfoV2 } from "#common/records/v2/command.ts"
+import type { ModelV2, ProviderV2 } from "#common/records/v2/provider.ts"
 import { emptyFolderTrust } from "#renderer/sync/directory/data.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
 import type { ServerReader } from "#renderer/sync/read/reader.ts"

@@ -1,6 +1,6 @@
 // Reads the lists of sessions that can span several pages.
 
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import type { ServerApi, SessionListInput } from "#renderer/sync/server/api/api.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 

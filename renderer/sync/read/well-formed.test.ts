@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { UserMessage } from "#common/message.ts"
+import type { UserMessage } from "#common/records/message.ts"
 import { repairMessage } from "#renderer/sync/read/well-formed.ts"
 import { userMessage } from "#renderer/test/records.ts"
 

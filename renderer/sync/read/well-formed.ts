@@ -1,8 +1,8 @@
 // Repairs the summaries of old conversations, whose formats the views can't show.
 
 import { isRecord } from "#common/json.ts"
-import type { Message } from "#common/message.ts"
-import type { FileDiff } from "#common/session.ts"
+import type { Message } from "#common/records/message.ts"
+import type { FileDiff } from "#common/records/session.ts"
 
 /** Returns the same object if it is valid. */
 export function repairMessage(info: Message): Message {

@@ -2,8 +2,8 @@
 
 import { QueryClient } from "@tanstack/solid-query"
 import { createComputed, createMemo, onCleanup, untrack } from "solid-js"
-import { pathKey, samePath } from "#common/path-key.ts"
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
+import { pathKey, samePath } from "#renderer/kit/path-key.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"

@@ -3,7 +3,7 @@
 import { createSignal, onCleanup, untrack } from "solid-js"
 import { generateID } from "#common/identifier.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import type { ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/records/message.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { logStorageFailure } from "#renderer/platform/storage/failure.ts"

@@ -1,6 +1,6 @@
 // The worktrees that the server is creating or changing. This state outlives the view that has started the change.
 
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { createState } from "#renderer/kit/state.ts"
 import type { createEmitter } from "#renderer/sync/server/event/emitter.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"

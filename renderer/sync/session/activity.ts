@@ -3,7 +3,7 @@
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { byId, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"

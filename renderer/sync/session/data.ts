@@ -1,8 +1,8 @@
 import { unwrap } from "solid-js/store"
-import type { Message, Part } from "#common/message.ts"
-import type { PermissionRequest } from "#common/permission.ts"
-import type { QuestionRequest } from "#common/question.ts"
-import type { FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/session.ts"
+import type { Message, Part } from "#common/records/message.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import type { QuestionRequest } from "#common/records/question.ts"
+import type { FileDiff, Session, SessionStatus, SetBack, Todo } from "#common/records/session.ts"
 
 /** The loaded sessions of a server. The keys are session ids, except where noted. */
 export interface SessionData {

@@ -1,7 +1,7 @@
 // A cache for session records with a limited size, and the search for the root of a session.
 
 import { unwrap } from "solid-js/store"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { setList } from "#renderer/sync/read/sorted.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
-import type { PermissionRequest } from "#common/permission.ts"
-import type { Session, SessionStatus, Todo } from "#common/session.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import type { Session, SessionStatus, Todo } from "#common/records/session.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { isSessionNotFoundError } from "#renderer/sync/session/error.ts"
 import { sessionInfoLimit } from "#renderer/sync/session/records.ts"

@@ -2,7 +2,7 @@
 
 import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { createJournal } from "#renderer/sync/read/journal.ts"

@@ -3,7 +3,7 @@
 import { HocuspocusProvider } from "@hocuspocus/provider"
 import { onTestFinished, vi } from "vitest"
 import { commands } from "vitest/browser"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import { DOCUMENT_PREFIX, SHARED_TEXT } from "#common/latex/collaboration.ts"
 import type { LatexFile } from "#common/latex/records.ts"

@@ -1,5 +1,5 @@
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import type { Part, ToolPart } from "#common/message.ts"
+import type { Part, ToolPart } from "#common/records/message.ts"
 import { getArtifactKind, isArtifactFile } from "#renderer/timeline/artifact/kind.ts"
 import { inputPath, metadataOf } from "#renderer/timeline/tool/call.ts"
 

@@ -1,6 +1,6 @@
 import { createMemo, createSignal, Match, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"

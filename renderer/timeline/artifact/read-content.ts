@@ -1,8 +1,8 @@
 // Converts what a tool call has reported about a file into the content of its preview.
 
-import type { FileContent } from "#common/file.ts"
 import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
-import type { FilePart } from "#common/message.ts"
+import type { FileContent } from "#common/records/file.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"

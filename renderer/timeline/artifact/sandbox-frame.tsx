@@ -3,7 +3,7 @@
 
 import { createMemo, createSignal, onCleanup, onMount, Show } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/page-file.ts"
+import { SANDBOX_ONLINE, SANDBOX_PAGE } from "#common/network/page-file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,7 +1,7 @@
 // Determines why a model call has failed. Providers use status codes and messages differently, so both are checked.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import type { StoredError } from "#common/message.ts"
+import type { StoredError } from "#common/records/message.ts"
 
 export type FailureCause = keyof typeof remedies
 

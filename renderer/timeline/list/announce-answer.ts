@@ -1,7 +1,7 @@
 // Tells screen readers an answer once it is complete, because they would start again at each word of a growing text.
 
 import { createEffect, on } from "solid-js"
-import type { SessionStatus } from "#common/session.ts"
+import type { SessionStatus } from "#common/records/session.ts"
 import { useCitations } from "#renderer/content/citation/citation-context.ts"
 import { replaceMarkdownCitations } from "#renderer/content/citation/source.ts"
 import { markdownClient } from "#renderer/content/markdown/client/client.ts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { FilePart, Part } from "#common/message.ts"
+import type { FilePart, Part } from "#common/records/message.ts"
 import { formatCommentNote } from "#renderer/prompt/send/comment-note.ts"
 import { textPart } from "#renderer/test/records.ts"
 import {

@@ -1,6 +1,6 @@
 // Extracts the text, comments, attachments and mentions from the parts of a user message.
 
-import type { FilePart, Part, TextPart } from "#common/message.ts"
+import type { FilePart, Part, TextPart } from "#common/records/message.ts"
 import { parseCommentNote, readCommentMetadata } from "#renderer/prompt/send/comment-note.ts"
 import { decodeFilePath } from "#renderer/state/file/path.ts"
 

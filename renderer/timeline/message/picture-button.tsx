@@ -1,5 +1,5 @@
 import { type JSX, splitProps } from "solid-js"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"

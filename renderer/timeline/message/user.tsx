@@ -1,7 +1,7 @@
 // A message of the user: the text, comments on files, and attachments.
 
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
-import type { FilePart, Part, UserMessage } from "#common/message.ts"
+import type { FilePart, Part, UserMessage } from "#common/records/message.ts"
 import { divideLongText } from "#renderer/content/markdown/screen/long-text.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { flag } from "#renderer/kit/part.ts"

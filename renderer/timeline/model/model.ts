@@ -1,7 +1,7 @@
 // The messages of the open session: loads them page by page, and hides those after the revert point.
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
-import type { Message } from "#common/message.ts"
+import type { Message } from "#common/records/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { useServerSync } from "#renderer/sync/mirror/server-sync.tsx"

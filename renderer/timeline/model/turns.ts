@@ -1,6 +1,6 @@
 // A turn is a user message with the assistant messages that answer it.
 
-import type { AssistantMessage, Message, UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Message, UserMessage } from "#common/records/message.ts"
 
 export interface Turn {
   readonly user: UserMessage

@@ -3,7 +3,7 @@
 import { Match, Show, splitProps, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { isRecord, textOf } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import type { PartProps } from "#renderer/timeline/part/props.ts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import { toolPart } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
 import { editsBefore } from "#renderer/timeline/artifact/parts.ts"

@@ -1,6 +1,6 @@
 // Decides which parts of a turn are visible, and which of them share a row.
 
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
 import { isArtifactFile } from "#renderer/timeline/artifact/kind.ts"

@@ -1,5 +1,5 @@
-import type { FileContent } from "#common/file.ts"
-import type { Message, Part, ToolPart } from "#common/message.ts"
+import type { FileContent } from "#common/records/file.ts"
+import type { Message, Part, ToolPart } from "#common/records/message.ts"
 import type { InterfaceSlots } from "#renderer/state/slots.ts"
 
 /** What cards can do with files. A button is shown only if its function is given. */

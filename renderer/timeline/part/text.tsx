@@ -1,7 +1,7 @@
 // The streamed text of an answer, and of the reasoning before it.
 
 import { createMemo, createSignal, Show } from "solid-js"
-import type { AssistantMessage, Message, ReasoningPart, TextPart } from "#common/message.ts"
+import type { AssistantMessage, Message, ReasoningPart, TextPart } from "#common/records/message.ts"
 import { withReferences } from "#renderer/content/citation/reference.ts"
 import type { CitationSource } from "#renderer/content/citation/source.ts"
 import { answerMarkup } from "#renderer/content/copy.ts"

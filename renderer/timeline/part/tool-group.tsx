@@ -1,6 +1,6 @@
 import { createMemo, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { AnimatedCountList } from "#renderer/timeline/part/count-list.tsx"

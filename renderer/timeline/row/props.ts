@@ -1,4 +1,4 @@
-import type { SessionStatus } from "#common/session.ts"
+import type { SessionStatus } from "#common/records/session.ts"
 import type { MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
 import type { RowKind, TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"

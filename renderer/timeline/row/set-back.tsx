@@ -1,7 +1,7 @@
 // What an undo has set back although the user may have written it, with a way to get it back.
 
 import { For, Show } from "solid-js"
-import type { SetBack, SetBackFile } from "#common/session.ts"
+import type { SetBack, SetBackFile } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useOpenPath } from "#renderer/state/open-path.ts"

@@ -1,7 +1,7 @@
 // A file of which another version is kept, with a button that exchanges the two.
 
 import { createSignal, Show } from "solid-js"
-import type { SetBackFile } from "#common/session.ts"
+import type { SetBackFile } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { TextKey } from "#renderer/kit/language/texts.ts"

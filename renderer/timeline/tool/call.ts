@@ -1,7 +1,7 @@
 // Reads the members of tool calls. Models write the inputs, so any member may be missing or of another type.
 
 import { type JsonRecord, recordOf, textOf } from "#common/json.ts"
-import type { ToolPart, ToolState } from "#common/message.ts"
+import type { ToolPart, ToolState } from "#common/records/message.ts"
 
 export type ToolStatus = ToolState["status"]
 

@@ -1,8 +1,8 @@
 // Errors of tool calls are written for the model, most of them in English. The user gets a text for the reason, and the
 // original below.
 
-import type { ToolState } from "#common/message.ts"
-import { isToolFailureReason, type ToolFailureReason } from "#common/tool-failure.ts"
+import type { ToolState } from "#common/records/message.ts"
+import { isToolFailureReason, type ToolFailureReason } from "#common/session/tool-failure.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 

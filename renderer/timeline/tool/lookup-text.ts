@@ -1,7 +1,7 @@
 // The texts of calls that read, search or list files.
 
 import { type JsonRecord, textOf } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { TriggerTitle } from "#renderer/timeline/tool/basic.tsx"
 import { metadataOf } from "#renderer/timeline/tool/call.ts"

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import { listOf, recordOf } from "#common/json.ts"
-import type { Part, ToolPart } from "#common/message.ts"
+import type { Part, ToolPart } from "#common/records/message.ts"
 import { countOf, metadataOf } from "#renderer/timeline/tool/call.ts"
 import { toolInfo } from "#renderer/timeline/tool/info.ts"
 

@@ -1,9 +1,9 @@
 // The texts that were saved while a command ran and that it has overwritten, with a way to get them back.
 
 import { For, Show } from "solid-js"
-import type { ToolPart } from "#common/message.ts"
-import type { SetBack, SetBackFile } from "#common/session.ts"
-import { setBackIDOf } from "#common/set-back-id.ts"
+import type { ToolPart } from "#common/records/message.ts"
+import type { SetBack, SetBackFile } from "#common/records/session.ts"
+import { setBackIDOf } from "#common/session/set-back-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"

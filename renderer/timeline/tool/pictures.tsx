@@ -1,5 +1,5 @@
 import { createMemo, For, Show } from "solid-js"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { isPicture } from "#renderer/timeline/message/message-content.ts"
 import { PictureButton } from "#renderer/timeline/message/picture-button.tsx"
 import "./pictures.css"

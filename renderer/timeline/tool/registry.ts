@@ -1,9 +1,9 @@
 // Which component draws the calls of a tool. A later registration replaces an earlier one, also on cards already shown.
 
 import { type Component, createSignal, type ParentComponent } from "solid-js"
-import { builtInToolName } from "#common/agent-tools.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { FilePart, ToolPart } from "#common/message.ts"
+import type { FilePart, ToolPart } from "#common/records/message.ts"
+import { builtInToolName } from "#common/session/agent-tools.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 import type { ToolStatus } from "#renderer/timeline/tool/call.ts"

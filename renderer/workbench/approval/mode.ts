@@ -1,7 +1,7 @@
 // Turns smart approval on or off for a session, and remembers the choice for a draft without a session.
 
 import { createSignal } from "solid-js"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 

@@ -1,7 +1,7 @@
 // Loads a conversation's folder and its files through the bridge.
 
 import { type Accessor, createComputed, createSignal, on } from "solid-js"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import type { ArtifactContent } from "#renderer/content/artifact/artifact-content.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"

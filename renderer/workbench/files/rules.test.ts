@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { finishedToolPart, userMessage } from "#renderer/test/records.ts"
 import { changedFiles, mergeActivity, writtenSessionFiles } from "#renderer/workbench/files/activity/activity.ts"

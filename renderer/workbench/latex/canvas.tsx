@@ -1,7 +1,7 @@
 // Connects a LaTeX project's tab with the shell.
 
 import { createEffect, on, onMount, Show } from "solid-js"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import { LatexManuscriptReviewWindow } from "#renderer/documents/review/latex.tsx"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"

@@ -1,7 +1,7 @@
 // Manages the keyboard focus between this page and an embedded one. Text typed for the embedded page must not go into
 // the message box.
 
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { OVERLAYS } from "#renderer/workbench/overlay/watch.ts"
 

@@ -1,6 +1,6 @@
 // The part of the desktop bridge that the workbench uses. Optional groups may be missing.
 
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"

@@ -1,7 +1,7 @@
 // Watches the open session for calls of product tools. The first one loads their cards and the announcer.
 
 import { type Accessor, batch, createEffect, createMemo, createSignal, on, type ParentProps, Show } from "solid-js"
-import type { Part, ToolPart } from "#common/message.ts"
+import type { Part, ToolPart } from "#common/records/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"

@@ -1,8 +1,8 @@
 // Manages sign-ins to console servers, web services that store organisations and their settings.
 
 import { Clock, Context, Data, Duration, Effect, Layer } from "effect"
-import type { ConsoleOrg } from "#common/console.ts"
 import type { JsonRecord } from "#common/json.ts"
+import type { ConsoleOrg } from "#common/records/console.ts"
 import { AccountServiceError, type AccountTransportError, Console } from "#server/config/account/console.ts"
 import {
   type AccountRecord,

@@ -2,8 +2,8 @@
 
 import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { ModelRef } from "#common/message.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { ModelRef } from "#common/records/message.ts"
 import { defaultIn, limitedAgents } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"

@@ -1,4 +1,4 @@
-import { AgentConfig, type PermissionConfig } from "#common/config/config.ts"
+import { AgentConfig, type PermissionConfig } from "#common/records/config/config.ts"
 
 const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.schema.fields, key)
 const editTools = ["write", "edit", "patch"]

@@ -1,4 +1,4 @@
-import type { AgentInfo } from "#common/agent.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
 
 type Named = Pick<AgentInfo, "mode" | "hidden"> & ({ readonly name: string } | { readonly id: string })
 

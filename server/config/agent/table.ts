@@ -2,8 +2,8 @@
 
 import { join } from "node:path"
 import { Record, Struct } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { AgentConfig, ConfigInfo } from "#common/records/config/config.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"

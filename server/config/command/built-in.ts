@@ -1,6 +1,6 @@
 // The built-in slash commands.
 
-import type { CommandConfig } from "#common/config/config.ts"
+import type { CommandConfig } from "#common/records/config/config.ts"
 
 export const builtInCommands = (root: string): Readonly<Record<string, CommandConfig>> => ({
   init: { description: "guided AGENTS.md setup", template: init(root) },

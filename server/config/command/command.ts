@@ -2,10 +2,10 @@
 
 import { dirname } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
-import type { CommandInfo } from "#common/command.ts"
-import type { CommandConfig } from "#common/config/config.ts"
 import { withoutAbsent } from "#common/json.ts"
-import { builtInLocation, type SkillInfo } from "#common/skill.ts"
+import type { CommandInfo } from "#common/records/command.ts"
+import type { CommandConfig } from "#common/records/config/config.ts"
+import { builtInLocation, type SkillInfo } from "#common/records/skill.ts"
 import { builtInCommands } from "#server/config/command/built-in.ts"
 import { Config } from "#server/config/config.ts"
 import { hints } from "#server/config/markdown/template.ts"

@@ -1,9 +1,9 @@
 // Converts a configuration document of the first generation to the second, each time that it is loaded.
 
 import { Record, Struct } from "effect"
-import type { AgentConfig, ConfigInfo } from "#common/config/config.ts"
-import type { McpConfig } from "#common/config/server.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import type { AgentConfig, ConfigInfo } from "#common/records/config/config.ts"
+import type { McpConfig } from "#common/records/config/server.ts"
 import { shareModeOf } from "#server/config/config.ts"
 import { lowererOf, snakeCase } from "#server/config/location/provider-options.ts"
 

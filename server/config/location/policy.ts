@@ -1,7 +1,7 @@
 // The user's policy: statements that allow or deny an action on a resource, such as the use of a provider.
 
 import { Context, Effect, Layer } from "effect"
-import type { PolicyInfo } from "#common/config/config.ts"
+import type { PolicyInfo } from "#common/records/config/config.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

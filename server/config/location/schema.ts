@@ -1,12 +1,12 @@
 // The schema of a configuration document of the second generation.
 
 import { Schema } from "effect"
-import { CommandConfig, PolicyInfo } from "#common/config/config.ts"
-import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
-import { LspServerEntry } from "#common/config/server.ts"
-import { optional, text, texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json-schema.ts"
-import { PermissionAction } from "#common/permission.ts"
+import { CommandConfig, PolicyInfo } from "#common/records/config/config.ts"
+import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/records/config/file.ts"
+import { LspServerEntry } from "#common/records/config/server.ts"
+import { optional, text, texts } from "#common/records/config/value.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
+import { PermissionAction } from "#common/records/permission.ts"
 import { NativeAgent, NativeServer, NativeTimeout, requestFields } from "#server/config/lowering/native.ts"
 
 const flag = optional(Schema.Boolean)

@@ -1,12 +1,12 @@
 // Converts settings of the second generation to the format that `Config` reads.
 
 import { Context, Effect, Record, Schema, Struct } from "effect"
-import { AttachmentConfig } from "#common/config/file.ts"
-import { builtinServerIds, LspServerEntry } from "#common/config/server.ts"
-import { texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json-schema.ts"
 import { isRecord, recordOf, withoutAbsent } from "#common/json.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
+import { AttachmentConfig } from "#common/records/config/file.ts"
+import { builtinServerIds, LspServerEntry } from "#common/records/config/server.ts"
+import { texts } from "#common/records/config/value.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { normalizeMcp } from "#server/config/lowering/mcp.ts"
 import { NativeAgent, NativeCommand, NativeSelection } from "#server/config/lowering/native.ts"

@@ -1,8 +1,8 @@
 // Schemas of the second generation's settings that the services of both generations read.
 
 import { Schema } from "effect"
-import { optional, positiveInt, text, textMap, texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json-schema.ts"
+import { optional, positiveInt, text, textMap, texts } from "#common/records/config/value.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
 
 /** In milliseconds. */
 export const NativeTimeout = Schema.Struct({

@@ -2,8 +2,8 @@
 
 import { relative } from "node:path"
 import { Effect, Record, Result } from "effect"
-import { AgentConfig, CommandConfig } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
+import { AgentConfig, CommandConfig } from "#common/records/config/config.ts"
 import { builtInAgents, isReadUnasked } from "#server/config/agent/built-in.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"

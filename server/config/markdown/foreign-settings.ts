@@ -1,9 +1,9 @@
 // Understands agents and commands that were written for other programs, as most published ones are.
 
 import { Record, Schema, Struct } from "effect"
-import { agentToolPermissions, findAgentTool } from "#common/agent-tools.ts"
-import { AgentConfig } from "#common/config/config.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { AgentConfig } from "#common/records/config/config.ts"
+import { agentToolPermissions, findAgentTool } from "#common/session/agent-tools.ts"
 
 const { fields } = AgentConfig.schema
 const isColor = Schema.is(Schema.Struct({ color: fields.color }))

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs"
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { installPackages, registrySpecifier } from "#server/config/npm/installer.ts"
 import {
   dependenciesIn,

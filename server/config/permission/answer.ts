@@ -1,7 +1,7 @@
 // Applies the user's answer to a permission request, also to other waiting requests.
 
 import { Deferred, Effect, Exit } from "effect"
-import type { PermissionReply } from "#common/permission.ts"
+import type { PermissionReply } from "#common/records/permission.ts"
 import type { WaitingList, WaitingRequest } from "#server/runtime/waiting.ts"
 
 interface Request {

@@ -1,8 +1,8 @@
 // The errors of refused tool calls. Their messages are sent to the model.
 
 import { Schema } from "effect"
-import { PermissionRuleset } from "#common/permission.ts"
-import type { ToolFailureReason } from "#common/tool-failure.ts"
+import { PermissionRuleset } from "#common/records/permission.ts"
+import type { ToolFailureReason } from "#common/session/tool-failure.ts"
 
 const rejected = "The user rejected permission to use this specific tool call"
 

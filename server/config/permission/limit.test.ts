@@ -1,6 +1,6 @@
 import { join, resolve } from "node:path"
 import { assert, it } from "vitest"
-import type { PermissionAction, PermissionRuleset } from "#common/permission.ts"
+import type { PermissionAction, PermissionRuleset } from "#common/records/permission.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
 import { evaluate, evaluateFile, fromConfig, hasRule } from "#server/config/permission/rule.ts"
 

@@ -1,7 +1,7 @@
 // Combines two rulesets so that always the stricter of their actions applies.
 
 import { isAbsolute } from "node:path"
-import type { PermissionAction, PermissionRule, PermissionRuleset } from "#common/permission.ts"
+import type { PermissionAction, PermissionRule, PermissionRuleset } from "#common/records/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 
 /** Returns the rules, changed so that they never lift what `limit` denies or asks about. */

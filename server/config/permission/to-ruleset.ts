@@ -1,7 +1,7 @@
 // Converts permission rules between the formats of the two runtimes.
 
-import type { PermissionRuleset } from "#common/permission.ts"
-import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
+import type { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
 
 export const toRuleset = (rules: PermissionRulesetV2): PermissionRuleset =>
   rules.map(({ action, resource, effect }) => ({ permission: action, pattern: resource, action: effect }))

@@ -1,13 +1,13 @@
 // The types of plugins: their input and their hooks.
 
-import type { AuthInfo } from "#common/auth.ts"
 import type { KestruneClient } from "#common/client/client.ts"
-import type { ConfigInfo } from "#common/config/config.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { ModelRef, Part, RequestPart, StoredMessage, UserMessage } from "#common/message.ts"
-import type { ProviderAuthMethod, ProviderAuthorization, ProviderAuthPrompt } from "#common/provider-auth.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
-import type { Workspace } from "#common/workspace.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { ModelRef, Part, RequestPart, StoredMessage, UserMessage } from "#common/records/message.ts"
+import type { ProviderAuthMethod, ProviderAuthorization, ProviderAuthPrompt } from "#common/records/provider-auth.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import type { Instance } from "#server/runtime/instance/instance.ts"
 
 /** All plugins of an instance share this record. */

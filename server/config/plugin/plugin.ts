@@ -1,9 +1,9 @@
 // Loads the plugins of an open folder, and runs their hooks.
 
 import { Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { NamedError } from "#common/named-error.ts"
+import { Event } from "#common/records/event.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { makePluginClient } from "#server/config/plugin/client.ts"

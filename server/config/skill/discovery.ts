@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
-import { optional, text, texts } from "#common/config/value.ts"
+import { optional, text, texts } from "#common/records/config/value.ts"
 import { download } from "#server/config/download.ts"
 import { isSafeRelativePath } from "#server/config/skill/safe-path.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"

@@ -2,8 +2,8 @@
 
 import { basename, dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { optional, text } from "#common/config/value.ts"
-import type { SkillInfo } from "#common/skill.ts"
+import { optional, text } from "#common/records/config/value.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { findFiles, logSkippedFile, readDefinitionFile } from "#server/config/markdown/definition.ts"
 import { validateSettings } from "#server/config/text/validate.ts"

@@ -2,9 +2,9 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { SkillInfo } from "#common/skill.ts"
-import type { ToolFailureReason } from "#common/tool-failure.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
+import type { ToolFailureReason } from "#common/session/tool-failure.ts"
 import { Config } from "#server/config/config.ts"
 import type { DefinitionError } from "#server/config/error.ts"
 import { resolveSettingPath, sortByPrecedence } from "#server/config/paths.ts"

@@ -1,7 +1,7 @@
 // Loads the settings of the active organisation from its console server.
 
 import { Effect } from "effect"
-import type { ConsoleState } from "#common/console.ts"
+import type { ConsoleState } from "#common/records/console.ts"
 import { Account } from "#server/config/account/account.ts"
 import { loadText, type Source } from "#server/config/source/source.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"

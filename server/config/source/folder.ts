@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Effect, Record } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { ConfigDirectoryTypoError } from "#server/config/error.ts"
 import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { settingsFileNames } from "#server/config/paths.ts"

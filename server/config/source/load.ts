@@ -2,7 +2,7 @@
 
 import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import {

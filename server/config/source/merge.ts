@@ -1,5 +1,5 @@
-import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 
 /** Merges two configurations: objects by member, other values are replaced. Some lists are joined. */
 export function mergeConfigs(below: ConfigInfo, above: ConfigInfo): ConfigInfo {

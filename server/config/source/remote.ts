@@ -1,9 +1,9 @@
 // Loads the settings that an organisation provides to signed-in users.
 
 import { Effect, Predicate, Record } from "effect"
-import type { AuthInfo } from "#common/auth.ts"
 import { isRecord, parseJson } from "#common/json.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
 import { download, DownloadError } from "#server/config/download.ts"
 import { ConfigRemoteAuthError } from "#server/config/error.ts"
 import { loadText } from "#server/config/source/source.ts"

@@ -2,8 +2,8 @@
 
 import { dirname } from "node:path"
 import { Effect, Record } from "effect"
-import { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
+import { ConfigInfo } from "#common/records/config/config.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"

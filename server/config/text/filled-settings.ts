@@ -1,8 +1,8 @@
 // Remembers which settings came from placeholders, so that they can be shown with their original text.
 
 import { getLocation } from "jsonc-parser"
-import { AgentConfig, type ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
+import { AgentConfig, type ConfigInfo } from "#common/records/config/config.ts"
 import type { ConfigText, FilledString } from "#server/config/text/placeholder.ts"
 
 type Place = readonly (string | number)[]

@@ -1,6 +1,6 @@
 // Formats the lists of skills and reference folders for a model.
 
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 interface Described {
   readonly name: string

@@ -3,7 +3,7 @@
 import { join, relative } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
-import type { FolderTrust } from "#common/trust.ts"
+import type { FolderTrust } from "#common/records/trust.ts"
 import { findFiles, isReadableIn, nameFromPath } from "#server/config/markdown/definition.ts"
 import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"

@@ -1,6 +1,6 @@
 import type { SchemaAST } from "effect"
 import { assert, it } from "vitest"
-import { ConfigInfo } from "#common/config/config.ts"
+import { ConfigInfo } from "#common/records/config/config.ts"
 import { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { type MemberFilters, settingFilters, withhold, withholdText } from "#server/config/trust/withhold.ts"

@@ -3,9 +3,9 @@
 
 import { posix, win32 } from "node:path"
 import { Predicate, Record } from "effect"
-import { defaultToolOutput } from "#common/config/config.ts"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
-import type { HeldSetting } from "#common/trust.ts"
+import { defaultToolOutput } from "#common/records/config/config.ts"
+import type { HeldSetting } from "#common/records/trust.ts"
 import { isReadUnasked } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { agentKeys } from "#server/config/lowering/lower.ts"

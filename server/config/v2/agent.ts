@@ -1,7 +1,7 @@
 // The agents of a location, which plugins register. The built-in ones come first.
 
 import { Context, Effect, Layer } from "effect"
-import { AgentInfoV2 } from "#common/v2/agent.ts"
+import { AgentInfoV2 } from "#common/records/v2/agent.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"

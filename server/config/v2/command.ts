@@ -1,7 +1,7 @@
 // The slash commands of a location, which plugins register. The built-in ones come first.
 
 import { Context, Effect, Layer } from "effect"
-import { CommandInfoV2 } from "#common/v2/command.ts"
+import { CommandInfoV2 } from "#common/records/v2/command.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"
 import { type Registry, State } from "#server/runtime/registry/state.ts"

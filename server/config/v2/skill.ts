@@ -1,8 +1,8 @@
 // The skills of a location, from the folders, web addresses and single skills that plugins register.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import { SkillInfo } from "#common/skill.ts"
-import type { AgentInfoV2 } from "#common/v2/agent.ts"
+import { SkillInfo } from "#common/records/skill.ts"
+import type { AgentInfoV2 } from "#common/records/v2/agent.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"

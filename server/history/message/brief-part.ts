@@ -1,7 +1,7 @@
 // Leaves out the content of large files for clients that show only their names.
 
 import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
-import type { FilePart, Part } from "#common/message.ts"
+import type { FilePart, Part } from "#common/records/message.ts"
 import { hasAttachments } from "#server/runtime/event/attachment.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 

@@ -2,9 +2,9 @@
 // an abort.
 
 import { Effect } from "effect"
-import { Event } from "#common/event.ts"
 import { prefixes } from "#common/identifier.ts"
-import { MessageAbortedError, type Part, type StoredMessage, type ToolState } from "#common/message.ts"
+import { Event } from "#common/records/event.ts"
+import { MessageAbortedError, type Part, type StoredMessage, type ToolState } from "#common/records/message.ts"
 import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 import { Flag } from "#server/runtime/flag.ts"
 

@@ -3,8 +3,8 @@
 
 import { Context, Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import { Event } from "#common/event.ts"
-import type { Part } from "#common/message.ts"
+import { Event } from "#common/records/event.ts"
+import type { Part } from "#common/records/message.ts"
 import { toBriefPart } from "#server/history/message/brief-part.ts"
 import { partFromRow, type PartRow } from "#server/history/message/row.ts"
 import { makeSizeLimitedMap } from "#server/history/message/size-limited-map.ts"

@@ -1,6 +1,6 @@
 // Maps messages and parts to table rows: identifiers have columns, the rest is one JSON text.
 
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 
 export interface MessageRow {
   readonly id: string

@@ -1,8 +1,8 @@
 // Writes the messages and parts of a conversation as events, and keeps the session's time and cost up to date.
 
 import { Effect } from "effect"
-import { Event, type EventData } from "#common/event.ts"
-import type { Message, Part, ReasoningPart, TextPart } from "#common/message.ts"
+import { Event, type EventData } from "#common/records/event.ts"
+import type { Message, Part, ReasoningPart, TextPart } from "#common/records/message.ts"
 import { forgetText, rememberText } from "#server/history/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords, timeOfUse } from "#server/history/session/record.ts"

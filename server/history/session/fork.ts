@@ -2,10 +2,10 @@
 
 import { Array, Clock, Effect } from "effect"
 import type { SqlError } from "effect/sql"
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import type { StoredMessage } from "#common/message.ts"
-import type { Session, SessionRevert } from "#common/session.ts"
+import { Event } from "#common/records/event.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { Session, SessionRevert } from "#common/records/session.ts"
 import { markAborted } from "#server/history/message/mark-aborted.ts"
 import { timeOfUse } from "#server/history/session/record.ts"
 import type { Database } from "#server/runtime/database/database.ts"

@@ -2,7 +2,7 @@
 
 import { relative } from "node:path"
 import { generateID } from "#common/identifier.ts"
-import { EmptyTokens, type Session } from "#common/session.ts"
+import { EmptyTokens, type Session } from "#common/records/session.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { defaultTitle } from "#server/history/title.ts"
 import { withSlashes } from "#server/runtime/file/path.ts"

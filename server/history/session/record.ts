@@ -2,8 +2,8 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import { Event } from "#common/event.ts"
-import type { Session } from "#common/session.ts"
+import { Event } from "#common/records/event.ts"
+import type { Session } from "#common/records/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Database, joinTransaction } from "#server/runtime/database/database.ts"
 import { sessionNotFound } from "#server/runtime/error/not-found.ts"

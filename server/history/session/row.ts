@@ -1,10 +1,10 @@
 // Maps a session's record to its row in the table "session".
 
 import { Schema } from "effect"
-import { JsonRecord } from "#common/json-schema.ts"
 import { parseJson } from "#common/json.ts"
-import { PermissionRuleset } from "#common/permission.ts"
-import { EmptyTokens, FileDiff, type Session, SessionModel, SessionRevert } from "#common/session.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
+import { PermissionRuleset } from "#common/records/permission.ts"
+import { EmptyTokens, FileDiff, type Session, SessionModel, SessionRevert } from "#common/records/session.ts"
 
 type Nullable<Value> = Value | null
 

@@ -1,11 +1,11 @@
 // The service for conversations: their records, messages and parts.
 
 import { Clock, Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { Message, Part, ReasoningPart, StoredMessage, TextPart } from "#common/message.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
-import type { GlobalSession, SessionModel, Session as SessionRecord } from "#common/session.ts"
+import { Event } from "#common/records/event.ts"
+import type { Message, Part, ReasoningPart, StoredMessage, TextPart } from "#common/records/message.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
+import type { GlobalSession, SessionModel, Session as SessionRecord } from "#common/records/session.ts"
 import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"

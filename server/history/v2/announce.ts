@@ -1,8 +1,8 @@
 // Publishes the events of a session, and adds its identifier, its location and the time to each.
 
 import { Clock, Effect } from "effect"
-import type { EventData, EventDefinition } from "#common/event.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { EventData, EventDefinition } from "#common/records/event.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import type { EventBus, PublishOptions } from "#server/runtime/event/event.ts"
 
 export const makeSessionPublisher =

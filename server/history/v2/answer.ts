@@ -1,7 +1,7 @@
 // Applies the events of a step to the answer that it writes. Ignores an event that doesn't fit the answer's state.
 
-import type { SessionEventItem } from "#common/v2/event.ts"
-import type { AssistantItem, AssistantMessage, ToolItem } from "#common/v2/message.ts"
+import type { SessionEventItem } from "#common/records/v2/event.ts"
+import type { AssistantItem, AssistantMessage, ToolItem } from "#common/records/v2/message.ts"
 import { markAnswerAborted } from "#server/history/v2/mark-aborted.ts"
 
 type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly assistantMessageID: string } }

@@ -1,8 +1,8 @@
 // Creates the message for an event that starts one.
 
 import type { JsonRecord } from "#common/json.ts"
-import type { SessionEventItem } from "#common/v2/event.ts"
-import type { SessionMessage } from "#common/v2/message.ts"
+import type { SessionEventItem } from "#common/records/v2/event.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 
 /** Returns undefined for all other events. `eventMetadata` comes from the event's publisher. */
 export function beginMessage({ type, data }: SessionEventItem, eventMetadata?: JsonRecord): SessionMessage | undefined {

@@ -2,8 +2,8 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import { versionedType } from "#common/event.ts"
-import { SessionEvent } from "#common/v2/event.ts"
+import { versionedType } from "#common/records/event.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
 import { durableEvents } from "#server/runtime/event/registry.ts"
 import { readAggregate } from "#server/runtime/event/stored.ts"
 

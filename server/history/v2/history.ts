@@ -2,7 +2,7 @@
 
 import { Effect, Option } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { SessionMessage } from "#common/v2/message.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 import { type MessageRow, readRow } from "#server/history/v2/row.ts"
 
 interface Entry {

@@ -1,7 +1,7 @@
 // Converts a session's row into the record of the second runtime.
 
-import { EmptyTokens, type Session } from "#common/session.ts"
-import type { RevertState, SessionInfoV2 } from "#common/v2/session.ts"
+import { EmptyTokens, type Session } from "#common/records/session.ts"
+import type { RevertState, SessionInfoV2 } from "#common/records/v2/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 
 export function infoFromRow(row: SessionRow): SessionInfoV2 {

@@ -2,8 +2,8 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { Prompt } from "#common/v2/prompt.ts"
-import type { Delivery } from "#common/v2/session.ts"
+import type { Prompt } from "#common/records/v2/prompt.ts"
+import type { Delivery } from "#common/records/v2/session.ts"
 import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 
 export interface SessionInput {

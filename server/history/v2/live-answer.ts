@@ -1,9 +1,9 @@
 // Shows readers of the second runtime the latest state of an unfinished answer, and ends it if its server has died.
 
 import { Effect } from "effect"
-import { MessageAbortedError } from "#common/message.ts"
-import { SessionEvent } from "#common/v2/event.ts"
-import type { SessionMessage } from "#common/v2/message.ts"
+import { MessageAbortedError } from "#common/records/message.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 import { captureLiveTexts } from "#server/history/live-text.ts"
 import { isWrittenElsewhere } from "#server/history/message/mark-aborted.ts"
 import { SessionInput } from "#server/history/v2/input.ts"

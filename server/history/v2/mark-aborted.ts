@@ -1,6 +1,6 @@
 // Marks everything unfinished in an answer as interrupted, for answers that won't continue.
 
-import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/records/v2/message.ts"
 
 export const markAborted = (message: SessionMessage, now: number): SessionMessage =>
   message.type === "assistant" ? markAnswerAborted(message, now) : message

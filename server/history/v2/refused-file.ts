@@ -1,6 +1,6 @@
 // Files that a provider has refused, in the messages of the second runtime.
 
-import type { SessionMessage } from "#common/v2/message.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { messagesNewToModel, type Model, modelKey, refusalText } from "#server/history/refused-file.ts"

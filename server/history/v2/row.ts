@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import type { SqlClient } from "effect/sql"
 import { parseJson } from "#common/json.ts"
-import { SessionMessage } from "#common/v2/message.ts"
+import { SessionMessage } from "#common/records/v2/message.ts"
 import { hasAttachments, restoreAttachments } from "#server/runtime/event/attachment.ts"
 
 export interface MessageRow {

@@ -2,8 +2,8 @@
 
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { SessionMessage } from "#common/v2/message.ts"
-import type { ListAnchor, SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
+import type { ListAnchor, SessionInfoV2 } from "#common/records/v2/session.ts"
 import { isComplete, isInFolder, titleContains } from "#server/history/session/list.ts"
 import type { SessionRow } from "#server/history/session/row.ts"
 import { type EventPage, readEvents } from "#server/history/v2/events.ts"

@@ -1,5 +1,5 @@
 import { Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import { makeTodoTable, type SessionTodo } from "#server/history/todo.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"

@@ -4,7 +4,7 @@
 import { hash, timingSafeEqual } from "node:crypto"
 import { Context } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 import { errorResponse } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
 

@@ -1,7 +1,7 @@
 // Decides which web pages may read the server's responses (CORS).
 
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
-import { schemePort } from "#common/scheme-port.ts"
+import { schemePort } from "#common/network/scheme-port.ts"
 
 /** Origins of the app's pages. */
 const ownPages = ["mq://renderer", `http://localhost:${schemePort}`]

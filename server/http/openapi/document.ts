@@ -2,8 +2,8 @@
 
 import { Schema, SchemaAST } from "effect"
 import { HttpApi, type HttpApiGroup, OpenApi } from "effect/http-api"
-import { Event } from "#common/event.ts"
-import { NamedError } from "#common/named-error.ts"
+import { Event } from "#common/records/event.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { configErrors, DiskFullError } from "#server/http/error.ts"
 import { dropUnusedSchemas, normalizeComponents } from "#server/http/openapi/components.ts"
 import { normalizeOperation, type Operation } from "#server/http/openapi/operation.ts"

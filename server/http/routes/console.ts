@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/console.ts"
+import { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/records/console.ts"
 import { Account } from "#server/config/account/account.ts"
 import { Config } from "#server/config/config.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"

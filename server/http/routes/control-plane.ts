@@ -2,7 +2,7 @@
 
 import { Context, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { NamedError } from "#common/named-error.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
 import { sessionNotFound } from "#server/runtime/error/not-found.ts"

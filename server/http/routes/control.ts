@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { AuthInfo } from "#common/auth.ts"
-import { LogInput } from "#common/server.ts"
+import { AuthInfo } from "#common/records/auth.ts"
+import { LogInput } from "#common/records/server.ts"
 import { Auth } from "#server/config/auth.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"

@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { NamedError } from "#common/named-error.ts"
-import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/project.ts"
+import { NamedError } from "#common/records/named-error.ts"
+import { ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory } from "#common/records/project.ts"
 import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { Capabilities } from "#common/server.ts"
-import { GlobalSession } from "#common/session.ts"
+import { Capabilities } from "#common/records/server.ts"
+import { GlobalSession } from "#common/records/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { pageResponse } from "#server/http/page-response.ts"
 import { api, operation } from "#server/http/route.ts"

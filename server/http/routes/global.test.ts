@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import type { GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/records/event.ts"
 import { Installation, UpgradeFailedError } from "#server/config/installation/installation.ts"
 import type { InstallationMethod } from "#server/config/installation/method.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"

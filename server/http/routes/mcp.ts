@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { McpConfig } from "#common/config/server.ts"
-import { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
+import { McpConfig } from "#common/records/config/server.ts"
+import { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/records/mcp.ts"
 import { Config } from "#server/config/config.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
+import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#common/records/project.ts"
 import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

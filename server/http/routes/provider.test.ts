@@ -9,7 +9,7 @@ import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { ProviderList } from "#common/provider.ts"
+import type { ProviderList } from "#common/records/provider.ts"
 import { startServer, type TestServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 

@@ -3,15 +3,15 @@
 import { Effect, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import { DiscoveryInput, DiscoveryResult } from "#common/records/model-discovery.ts"
 import {
   ProviderAuthFailure,
   ProviderAuthMethod,
   ProviderAuthorization,
   ProviderAuthorizeInput,
   ProviderCallbackInput
-} from "#common/provider-auth.ts"
-import { type ProviderInfo, ProviderList } from "#common/provider.ts"
+} from "#common/records/provider-auth.ts"
+import { type ProviderInfo, ProviderList } from "#common/records/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"

@@ -2,18 +2,18 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { FileDiff, RevertInput, Session, SetBack } from "#common/session.ts"
+import { FileDiff, RevertInput, Session, SetBack } from "#common/records/session.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
-import { SessionRevert } from "#server/session/revert.ts"
-import { RevertIncompleteError } from "#server/session/reverted-files.ts"
+import { SessionSummary } from "#server/session/changes/summary.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
+import { RevertIncompleteError } from "#server/session/revert/reverted-files.ts"
+import { FileRefusedError, SetBackFiles } from "#server/session/revert/set-back.ts"
 import { SessionBusyError } from "#server/session/run-state.ts"
-import { FileRefusedError, SetBackFiles } from "#server/session/set-back.ts"
-import { SessionSummary } from "#server/session/summary.ts"
 
 const query = WorkspaceRoutingQuery
 const params = { sessionID: Schema.String }

@@ -9,7 +9,7 @@ import {
   SessionUpdateInput,
   SessionStatus as Status,
   Todo
-} from "#common/session.ts"
+} from "#common/records/session.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import type { SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { ToolListItem } from "#common/tool.ts"
+import { ToolListItem } from "#common/records/tool.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { FolderTrust, TrustAnswer } from "#common/trust.ts"
+import { FolderTrust, TrustAnswer } from "#common/records/trust.ts"
 import { Config, TrustChangedError } from "#server/config/config.ts"
 import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"

@@ -3,10 +3,10 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, OpenApi } from "effect/http-api"
-import { Event, type EventData, type EventDefinition } from "#common/event.ts"
 import { prefixes } from "#common/identifier.ts"
-import { JsonRecord } from "#common/json-schema.ts"
-import { Toast } from "#common/tui.ts"
+import { Event, type EventData, type EventDefinition } from "#common/records/event.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
+import { Toast } from "#common/records/tui.ts"
 import { Session } from "#server/history/session/session.ts"
 import { BadRequest, badRequest, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"

@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { NamedError } from "#common/named-error.ts"
-import { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
+import { NamedError } from "#common/records/named-error.ts"
+import { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/records/vcs.ts"
 import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

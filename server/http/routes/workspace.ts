@@ -2,15 +2,15 @@
 
 import { Cause, Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { SessionID } from "#common/identifier-schema.ts"
-import { NamedError } from "#common/named-error.ts"
+import { SessionID } from "#common/records/identifier-schema.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import {
   ConnectionStatus,
   Workspace,
   WorkspaceAdapterEntry,
   WorkspaceCreateInput,
   WorkspaceID
-} from "#common/workspace.ts"
+} from "#common/records/workspace.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

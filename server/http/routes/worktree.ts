@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
+import { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/records/worktree.ts"
 import { errorWithStatus } from "#server/http/error.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"

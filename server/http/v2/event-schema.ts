@@ -1,9 +1,9 @@
 // Describes the events of "/api/". Events are not validated with these schemas, but clients are generated from them.
 
 import { Schema, Struct } from "effect"
-import { Event, type EventDefinition } from "#common/event.ts"
-import { AskEvent, SessionEvent } from "#common/v2/event.ts"
-import { WireEvent, WireMessage } from "#common/v2/wire.ts"
+import { Event, type EventDefinition } from "#common/records/event.ts"
+import { AskEvent, SessionEvent } from "#common/records/v2/event.ts"
+import { WireEvent, WireMessage } from "#common/records/v2/wire.ts"
 import { isInternalEvent } from "#server/history/v2/events.ts"
 
 type Fields = Schema.Struct.Fields

@@ -2,7 +2,7 @@
 
 import { type Context, Effect, Layer, Schema } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
-import { LocationRef } from "#common/v2/session.ts"
+import { LocationRef } from "#common/records/v2/session.ts"
 import type { AgentV2 } from "#server/config/v2/agent.ts"
 import type { CommandV2 } from "#server/config/v2/command.ts"
 import type { ReferenceV2 } from "#server/config/v2/reference/reference.ts"

@@ -1,7 +1,7 @@
 // Returns sessions in pages. The cursor contains the whole query, so that clients needn't repeat it.
 
 import { Effect, Schema } from "effect"
-import { ListAnchor, type SessionInfoV2 } from "#common/v2/session.ts"
+import { ListAnchor, type SessionInfoV2 } from "#common/records/v2/session.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { InvalidRequestError } from "#server/http/error.ts"

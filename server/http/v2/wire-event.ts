@@ -3,7 +3,7 @@
 
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import type { SessionEventItem } from "#common/v2/event.ts"
+import type { SessionEventItem } from "#common/records/v2/event.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { toWireMessage } from "#server/http/v2/wire-message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"

@@ -1,8 +1,8 @@
 // Converts a stored message to the format of "/api/".
 
-import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message.ts"
-import type { FileAttachment } from "#common/v2/prompt.ts"
-import type { Mention, WireFile, WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { AssistantItem, SessionMessage, ToolItem } from "#common/records/v2/message.ts"
+import type { FileAttachment } from "#common/records/v2/prompt.ts"
+import type { Mention, WireFile, WireItem, WireMessage, WireTool } from "#common/records/v2/wire.ts"
 
 export function toWireMessage(message: SessionMessage): WireMessage {
   switch (message.type) {

@@ -2,7 +2,7 @@
 
 import { Context, Effect } from "effect"
 import { HttpRouter, HttpServerRequest, HttpServerResponse } from "effect/http"
-import type { Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import { WebSockets } from "#server/http/web-sockets.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"

@@ -2,8 +2,8 @@
 
 import { dirname } from "node:path"
 import { Effect } from "effect"
-import type { BuiltinServerId } from "#common/config/server.ts"
 import type { JsonRecord } from "#common/json.ts"
+import type { BuiltinServerId } from "#common/records/config/server.ts"
 import {
   firstOf,
   type LanguageServerDefinition,

@@ -1,7 +1,7 @@
 // Applies the user's configuration to the built-in servers.
 
 import { Effect } from "effect"
-import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { instanceRoot } from "#server/lsp/catalog/root.ts"
 import { signsOfCommand } from "#server/lsp/trust.ts"

@@ -1,6 +1,6 @@
 // The pages that the browser shows after a sign-in.
 
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 export const successPage = () =>
   page({

@@ -1,8 +1,8 @@
 // Signs in to the remote servers of one open folder.
 
 import { Deferred, Effect } from "effect"
-import { Event } from "#common/event.ts"
-import type { McpAuthStart } from "#common/mcp.ts"
+import { Event } from "#common/records/event.ts"
+import type { McpAuthStart } from "#common/records/mcp.ts"
 import { McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"

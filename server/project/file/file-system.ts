@@ -3,8 +3,8 @@
 
 import { join, relative, resolve, sep } from "node:path"
 import { Context, Effect, Layer, RcMap, type Scope } from "effect"
-import type { FileEntry } from "#common/file.ts"
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
+import type { FileEntry } from "#common/records/file.ts"
 import { resolveInside } from "#server/project/file/resolve-inside.ts"
 import { type Search, searchIn } from "#server/project/file/search.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"

@@ -2,7 +2,7 @@
 
 import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
-import type { FileEntry, FileMatch, FindInput, GlobInput, GrepInput } from "#common/file.ts"
+import type { FileEntry, FileMatch, FindInput, GlobInput, GrepInput } from "#common/records/file.ts"
 import { rank } from "#server/project/file/rank.ts"
 import { resolveInside } from "#server/project/file/resolve-inside.ts"
 import { Ripgrep, type SearchError } from "#server/project/ripgrep/ripgrep.ts"

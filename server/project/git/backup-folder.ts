@@ -3,7 +3,7 @@
 import { lstatSync, readFileSync, readlinkSync, rmdirSync } from "node:fs"
 import { join, parse, relative } from "node:path"
 import { Effect } from "effect"
-import { removeSync, retryWhileInUseSync } from "#common/file-in-use.ts"
+import { removeSync, retryWhileInUseSync } from "#common/node/file-in-use.ts"
 import { parentFoldersOf, pathOf } from "#server/project/git/name.ts"
 import { blobID } from "#server/project/git/portable-patch.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"

@@ -3,7 +3,7 @@
 import { copyFileSync, lstatSync, mkdirSync, readlinkSync, symlinkSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
-import { moveSync, removeSync } from "#common/file-in-use.ts"
+import { moveSync, removeSync } from "#common/node/file-in-use.ts"
 import { contentOf, isNameTaken, makeBackup, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
 import { splitGitPatch } from "#server/project/git/diff.ts"
 import { restoreLineFeeds } from "#server/project/git/line-ends.ts"

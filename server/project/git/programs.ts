@@ -11,7 +11,7 @@ import {
   lfsProgramSetting,
   onlyNamedRepositories,
   programSettings
-} from "#common/git-programs.ts"
+} from "#common/git/git-programs.ts"
 import { isOwnPath } from "#server/project/git/hooks.ts"
 import { type AskGit, type GitSettings, type Setting, settingsOf } from "#server/project/git/settings.ts"
 import { contains } from "#server/runtime/file/path.ts"

@@ -3,7 +3,7 @@
 import { mkdtemp, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { retryWhileInUse } from "#common/file-in-use.ts"
+import { retryWhileInUse } from "#common/node/file-in-use.ts"
 import { GitError } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 

@@ -1,7 +1,7 @@
 // Stores the known directories of each project: its clones, working trees and copies.
 
 import { Clock, Context, Effect, Layer } from "effect"
-import type { ProjectDirectory } from "#common/project.ts"
+import type { ProjectDirectory } from "#common/records/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -2,7 +2,7 @@
 
 import { dirname, join, parse } from "node:path"
 import { Context, Effect, Layer } from "effect"
-import type { ProjectDirectory } from "#common/project.ts"
+import type { ProjectDirectory } from "#common/records/project.ts"
 import { Git } from "#server/project/git/git.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
 import { joinTransaction } from "#server/runtime/database/database.ts"
 
 export const globalID = "global"

@@ -2,9 +2,9 @@
 
 import { resolve } from "node:path"
 import { Context, Effect, Exit, FiberSet, Layer, Schema, Scope } from "effect"
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import type { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/pty.ts"
+import { Event } from "#common/records/event.ts"
+import type { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/records/pty.ts"
 import { Config } from "#server/config/config.ts"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 import { Terminal } from "#server/project/pty/terminal.ts"

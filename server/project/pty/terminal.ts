@@ -1,6 +1,6 @@
 // A terminal: its program, its output, and its subscribers.
 
-import type { Pty } from "#common/pty.ts"
+import type { Pty } from "#common/records/pty.ts"
 import { Output } from "#server/project/pty/output.ts"
 import type { PtyProcess, Spawn } from "#server/project/pty/spawn.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"

@@ -1,6 +1,6 @@
 import { Effect } from "effect"
-import type { FileMatch } from "#common/file.ts"
-import { describeReading, isAsWritten, literalPatterns } from "#common/literal-pattern.ts"
+import type { FileMatch } from "#common/records/file.ts"
+import { describeReading, isAsWritten, literalPatterns } from "#common/text/literal-pattern.ts"
 import type { SearchError } from "#server/project/ripgrep/ripgrep.ts"
 
 type Grep = (pattern: string) => Effect.Effect<readonly FileMatch[], SearchError>

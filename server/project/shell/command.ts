@@ -1,7 +1,7 @@
 // Builds the process that runs a command in a shell.
 
 import { ChildProcess } from "effect/process"
-import { searchPathOnlyEnvironment } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface ShellContext {

@@ -1,7 +1,7 @@
 // Chooses the shell for the commands of the user and of the agent, and builds its arguments.
 
 import { readFileSync, realpathSync } from "node:fs"
-import type { ShellItem } from "#common/shell.ts"
+import type { ShellItem } from "#common/records/shell.ts"
 import { gitBashPaths, isLinuxLauncher } from "#server/project/shell/git-bash.ts"
 import { windowsPath } from "#server/runtime/file/path.ts"
 import { which } from "#server/runtime/process/which.ts"

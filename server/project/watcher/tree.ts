@@ -3,7 +3,7 @@
 import { access, readdir } from "node:fs/promises"
 import type ParcelWatcher from "@parcel/watcher"
 import { Effect, Latch, Schedule } from "effect"
-import type { Event, EventData } from "#common/event.ts"
+import type { Event, EventData } from "#common/records/event.ts"
 
 export type Change = EventData<typeof Event.FileChanged>
 

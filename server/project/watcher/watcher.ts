@@ -3,7 +3,7 @@
 import { watch } from "node:fs"
 import { join } from "node:path"
 import { Cause, Context, Effect, FiberSet, Latch, Layer, Schedule } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { ignoreList } from "#server/project/watcher/ignore.ts"

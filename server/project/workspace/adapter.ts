@@ -1,7 +1,7 @@
 // The types of workspaces that a project supports: git worktrees, and those of its plugins.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { WorkspaceAdapterEntry } from "#common/workspace.ts"
+import type { WorkspaceAdapterEntry } from "#common/records/workspace.ts"
 import type { WorkspaceAdapter } from "#server/config/plugin/hooks.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"

@@ -1,7 +1,7 @@
 // The connections to the servers of workspaces.
 
 import { Effect, FiberMap } from "effect"
-import type { Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import type { RemoteTarget } from "#server/project/workspace/remote.ts"
 import { makeStatuses } from "#server/project/workspace/status.ts"

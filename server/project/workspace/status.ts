@@ -1,8 +1,8 @@
 // The connection status of each workspace. Workspaces that were never connected have none.
 
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import type { ConnectionStatus } from "#common/workspace.ts"
+import { Event } from "#common/records/event.ts"
+import type { ConnectionStatus } from "#common/records/workspace.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 export function makeStatuses() {

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { Workspace } from "#common/workspace.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import { joinTransaction } from "#server/runtime/database/database.ts"
 
 interface Row {

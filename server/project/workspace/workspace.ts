@@ -3,7 +3,7 @@
 
 import { Clock, Context, Effect, Layer, type Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { ConnectionStatus, Workspace, WorkspaceCreateInput } from "#common/workspace.ts"
+import type { ConnectionStatus, Workspace, WorkspaceCreateInput } from "#common/records/workspace.ts"
 import { Auth } from "#server/config/auth.ts"
 import type { WorkspaceTarget } from "#server/config/plugin/hooks.ts"
 import { Trust } from "#server/config/trust/trust.ts"

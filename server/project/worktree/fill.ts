@@ -4,7 +4,7 @@ import { existsSync, globSync, statSync } from "node:fs"
 import { readFile, rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { GitError, gitMessage, gitOutput, patternEnvironment, runGit } from "#server/project/git/run.ts"
 import { Path } from "#server/runtime/global.ts"
 

@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Clock, Context, Data, Effect, Layer, Schedule, Semaphore } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import { type Feed, readFeed } from "#server/provider/catalox/record.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"

@@ -2,7 +2,7 @@
 
 import { Option, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import type { ProviderCost, ProviderInfo, ProviderModalities, ProviderModel } from "#common/provider.ts"
+import type { ProviderCost, ProviderInfo, ProviderModalities, ProviderModel } from "#common/records/provider.ts"
 import { isServedBy, Package } from "#server/provider/package.ts"
 import type { Target } from "#server/provider/variant/dialect.ts"
 import { reasoningVariants, variants } from "#server/provider/variant/variant.ts"

@@ -1,7 +1,7 @@
 // GitLab Duo: chat models behind GitLab's gateway, and workflow models, which differ between projects.
 
 import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
 import { credentialByType, firstText, type Loader, userAgent } from "#server/provider/loader/loader.ts"

@@ -1,9 +1,9 @@
 // Loaders configure providers that need more than a key and a URL.
 
 import { arch, platform, release } from "node:os"
-import type { AuthInfo } from "#common/auth.ts"
 import type { JsonRecord } from "#common/json.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import type { ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { version } from "#server/runtime/version.ts"
 

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"

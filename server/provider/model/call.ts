@@ -1,6 +1,6 @@
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { ModelMessage } from "ai"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import type { GenerationOptions, ToolDefinition } from "#server/llm/request.ts"
 
 /** A model call, independent of the client that sends it. All values are already adapted to the model. */

@@ -1,6 +1,6 @@
 // Chooses the default model and the model for side tasks, and suggests names for misspelt ones.
 
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 
 /** Names of models that can't hold a conversation or use tools. Services list these as well. */
 const otherUse =

@@ -1,6 +1,6 @@
 // Recognises families and generations of models by their names.
 
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 
 export const isKimiFamily = ({ providerID, api }: Pick<ProviderModel, "providerID" | "api">) =>
   /kimi|moonshot/i.test(`${providerID} ${api.id}`) || /api\.(kimi\.com|moonshot\.(ai|cn)|moonshotai\.cn)/i.test(api.url)

@@ -2,7 +2,7 @@
 
 import type { FilePart, ModelMessage, ToolResultPart } from "ai"
 import { isRecord, withoutAbsent } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { azure } from "#server/llm/facade/azure.ts"

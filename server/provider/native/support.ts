@@ -1,8 +1,8 @@
 // Decides which model calls our own client makes. The toolkit makes all others. This is a separate module, so that
 // tests can replace it.
 
-import type { AuthInfo } from "#common/auth.ts"
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import { isServedBy } from "#server/provider/package.ts"
 
 export interface NativeTarget {

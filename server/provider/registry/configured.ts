@@ -1,7 +1,7 @@
 // Applies the user's configuration of a provider to its record from the catalogue.
 
-import type { ConfigInfo } from "#common/config/config.ts"
-import type { ProviderInfo } from "#common/provider.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import type { ProviderInfo } from "#common/records/provider.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import {
   type FeedModel,

@@ -1,10 +1,10 @@
 // Determines which providers and models can be used. Each pass reads one source, and later passes take precedence.
 
 import { Effect, Schema } from "effect"
-import type { AuthInfo } from "#common/auth.ts"
-import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { AuthInfo } from "#common/records/auth.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
+import { type ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import type { Hooks } from "#server/config/plugin/hooks.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"

@@ -1,6 +1,6 @@
 // The URL and credentials for calling a model, and checks for mistakes in them.
 
-import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 import { fetchOverride } from "#server/provider/http.ts"
 import { isServedBy } from "#server/provider/package.ts"
 

@@ -2,7 +2,7 @@
 
 import type { LanguageModelV3, LanguageModelV4 } from "@ai-sdk/provider"
 import type { JsonRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 
 /** Some packages still use the toolkit's previous interface. */
 export type PackageModel = LanguageModelV4 | LanguageModelV3

@@ -2,7 +2,7 @@
 
 import { Cause, Context, Effect, Layer, Schema, type Scope } from "effect"
 import { isRecord, parseJson } from "#common/json.ts"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
 import { fetchWithTimeouts } from "#server/provider/http.ts"

@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { Policy } from "#server/config/location/policy.ts"
 import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"

@@ -2,9 +2,9 @@
 // defaults.
 
 import { Clock, Context, Effect, Layer, Record } from "effect"
-import { Event } from "#common/event.ts"
-import type { ModelRef } from "#common/message.ts"
-import { emptyModel, emptyProvider, type IntegrationInfo, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import { Event } from "#common/records/event.ts"
+import type { ModelRef } from "#common/records/message.ts"
+import { emptyModel, emptyProvider, type IntegrationInfo, ModelV2, ProviderV2 } from "#common/records/v2/provider.ts"
 import { Policy } from "#server/config/location/policy.ts"
 import type { CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
 import { hasOwnKey } from "#server/provider/v2/configured-key.ts"

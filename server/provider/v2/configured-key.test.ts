@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { emptyProvider } from "#common/v2/provider.ts"
+import { emptyProvider } from "#common/records/v2/provider.ts"
 import { configuredKey } from "#server/provider/v2/configured-key.ts"
 
 it.each([

@@ -1,4 +1,4 @@
-import type { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import type { ModelV2, ProviderV2 } from "#common/records/v2/provider.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 
 /** Returns the configured API key. It can be in the settings of a package or in the request's body. */

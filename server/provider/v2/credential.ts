@@ -2,7 +2,7 @@
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { CredentialValue, OAuthCredential } from "#common/v2/provider.ts"
+import { CredentialValue, OAuthCredential } from "#common/records/v2/provider.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Cause, Deferred, Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
-import type { CredentialValue } from "#common/v2/provider.ts"
+import type { CredentialValue } from "#common/records/v2/provider.ts"
 import type { Authorization, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
 import { Credential } from "#server/provider/v2/credential.ts"
 import { Integration } from "#server/provider/v2/integration.ts"

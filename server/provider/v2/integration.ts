@@ -1,7 +1,7 @@
 // The services that a user can sign in to, mostly model providers, and their connections. Plugins declare the methods.
 
 import { Clock, Context, Effect, Layer, Schema } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import {
   type Connection,
   type CredentialValue,
@@ -12,7 +12,7 @@ import {
   IntegrationMethod,
   IntegrationRef,
   type OAuthCredential
-} from "#common/v2/provider.ts"
+} from "#common/records/v2/provider.ts"
 import type { IntegrationDraft, IntegrationEntry, OAuthImplementation } from "#server/config/v2/plugin/provider-host.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { Credential, type CredentialInfo, decodeOAuth } from "#server/provider/v2/credential.ts"

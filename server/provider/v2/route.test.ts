@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
+import type { CredentialValue, ModelV2 } from "#common/records/v2/provider.ts"
 import { compileRequest } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { fromCatalogModel, withVariant } from "#server/provider/v2/route.ts"

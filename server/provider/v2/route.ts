@@ -1,7 +1,7 @@
 // Converts the catalogue's models to those of our own client.
 
 import { Effect, Schema, Struct } from "effect"
-import type { CredentialValue, ModelV2 } from "#common/v2/provider.ts"
+import type { CredentialValue, ModelV2 } from "#common/records/v2/provider.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"

@@ -2,7 +2,7 @@
 
 import { Cause, Clock, Effect, Exit, Fiber, Schema, Scope } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { IntegrationAttempt, IntegrationAttemptStatus, OAuthCredential } from "#common/v2/provider.ts"
+import type { IntegrationAttempt, IntegrationAttemptStatus, OAuthCredential } from "#common/records/v2/provider.ts"
 import type { Authorization } from "#server/config/v2/plugin/provider-host.ts"
 import { decodeOAuth } from "#server/provider/v2/credential.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"

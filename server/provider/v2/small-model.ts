@@ -1,6 +1,6 @@
 // Chooses a fast and cheap model for side tasks such as titles.
 
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 
 const smallName = /\b(nano|flash|lite|mini|haiku|small|fast)\b/
 const monthMs = 1000 * 60 * 60 * 24 * 30

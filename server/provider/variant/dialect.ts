@@ -1,7 +1,7 @@
 // Translates reasoning settings to the options of each package. Returns undefined if the package has no such option.
 
 import type { JsonRecord } from "#common/json.ts"
-import type { ProviderModel } from "#common/provider.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
 import { INCLUDE_ENCRYPTED_REASONING } from "#server/provider/call-options.ts"
 import { anthropicOpus45, anthropicUsesModernAdaptiveThinking, isKimiFamily } from "#server/provider/model/family.ts"
 import { type Dialect, packageOf } from "#server/provider/package.ts"

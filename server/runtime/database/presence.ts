@@ -4,8 +4,8 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { removeSync } from "#common/file-in-use.ts"
-import { isLocked, lockFile } from "#common/lock-file.ts"
+import { removeSync } from "#common/node/file-in-use.ts"
+import { isLocked, lockFile } from "#common/node/lock-file.ts"
 
 export interface Presence {
   /** The name of this server. */

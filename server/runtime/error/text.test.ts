@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Cause } from "effect"
 import { SqlError } from "effect/sql"
-import { NamedError } from "#common/named-error.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { errorData, errorMessage } from "#server/runtime/error/text.ts"
 
 const sqlError = (message: string, cause: Error) =>

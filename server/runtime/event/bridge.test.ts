@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { Event, type GlobalEvent } from "#common/event.ts"
+import { Event, type GlobalEvent } from "#common/records/event.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"

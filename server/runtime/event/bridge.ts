@@ -2,7 +2,7 @@
 // to the global bus.
 
 import { Context, Effect, Layer } from "effect"
-import { versionedType } from "#common/event.ts"
+import { versionedType } from "#common/records/event.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { type EventBus, EventV2 } from "#server/runtime/event/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"

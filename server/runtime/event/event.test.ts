@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Fiber, Layer, Stream } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"

@@ -2,8 +2,8 @@
 // listeners get it.
 
 import { Cause, Context, Effect, Layer, Stream } from "effect"
-import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
+import { type EventData, type EventDefinition, versionedType } from "#common/records/event.ts"
 import { Database, joinTransaction } from "#server/runtime/database/database.ts"
 import { deleteEvents, detachAttachments, storeAttachments } from "#server/runtime/event/attachment.ts"
 import type { PublishedEvent, SerializedEvent } from "#server/runtime/event/envelope.ts"

@@ -1,6 +1,6 @@
 // The process-wide channel of all events, from which the server's event streams read.
 
-import type { GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/records/event.ts"
 
 type Handler = (event: GlobalEvent) => void
 

@@ -1,8 +1,8 @@
 // Finds the definition and codec of an event by its type and version.
 
 import { Schema } from "effect"
-import { Event, type EventDefinition, versionedType } from "#common/event.ts"
-import type { SessionEvent } from "#common/v2/event.ts"
+import { Event, type EventDefinition, versionedType } from "#common/records/event.ts"
+import type { SessionEvent } from "#common/records/v2/event.ts"
 
 export type DurableDefinition = EventDefinition & Required<Pick<EventDefinition, "durable">>
 

@@ -3,7 +3,7 @@
 import { appendFileSync, lstatSync, readFileSync, renameSync } from "node:fs"
 import { appendFile, readFile, rm } from "node:fs/promises"
 import { dirname } from "node:path"
-import { moveSync, retryWhileInUse } from "#common/file-in-use.ts"
+import { moveSync, retryWhileInUse } from "#common/node/file-in-use.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"
 
 export type Expected = Uint8Array | "no file"

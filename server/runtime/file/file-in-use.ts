@@ -1,5 +1,5 @@
 import { Effect, Schedule } from "effect"
-import * as files from "#common/file-in-use.ts"
+import * as files from "#common/node/file-in-use.ts"
 import { rootCause } from "#server/runtime/error/text.ts"
 
 /** Whether another program is using the file on Windows, so that a retry may succeed. */

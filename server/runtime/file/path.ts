@@ -1,7 +1,7 @@
 // Functions for paths that don't access the disk.
 
 import { extname, posix, win32 } from "node:path"
-import { isWindowsName } from "#common/windows-name.ts"
+import { isWindowsName } from "#common/file-name/windows-name.ts"
 
 const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
 

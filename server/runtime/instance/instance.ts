@@ -1,7 +1,7 @@
 // A directory instance: the state that the server keeps in memory for an open folder.
 
 import { Context, Effect, Fiber, Scope } from "effect"
-import type { Project } from "#common/project.ts"
+import type { Project } from "#common/records/project.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 

@@ -2,8 +2,8 @@
 
 import { resolve } from "node:path"
 import { Context, Effect, Exit, Fiber, Latch, Layer, Scope } from "effect"
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
+import { Event } from "#common/records/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"

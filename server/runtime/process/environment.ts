@@ -1,7 +1,7 @@
 // The environment variables of programs that the server starts.
 
 import { posix, win32 } from "node:path"
-import { searchPathOnlyEnvironment } from "#common/search-path.ts"
+import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 
 /** Passwords and keys. With them, a command could call the server and grant itself permissions. */
 const secretNames = [

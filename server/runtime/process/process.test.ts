@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { delimiter, join } from "node:path"
 import { assert, expect, it, vi } from "vitest"
-import { killTreeOnWindows } from "#common/taskkill.ts"
+import { killTreeOnWindows } from "#common/node/taskkill.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { descendants, endTree, isAlive, keepRunningAtExit } from "#server/runtime/process/tree.ts"
 

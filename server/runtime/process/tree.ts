@@ -4,7 +4,7 @@ import { type ChildProcess, execFile, spawnSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
-import { killTreeOnWindows, taskkillArguments } from "#common/taskkill.ts"
+import { killTreeOnWindows, taskkillArguments } from "#common/node/taskkill.ts"
 
 /** Windows has neither groups nor signals. */
 export const hasGroups = process.platform !== "win32"

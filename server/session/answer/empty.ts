@@ -1,9 +1,9 @@
 import { Clock, Effect } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
-import type { AssistantMessage, UserMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import { EmptyTokens } from "#common/session.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { AssistantMessage, UserMessage } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import { EmptyTokens } from "#common/records/session.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 /** Creates the empty message that a model is about to fill. */

@@ -2,7 +2,7 @@
 
 import { Clock, Effect, type Scope, Semaphore } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { ReasoningPart, TextPart } from "#common/message.ts"
+import type { ReasoningPart, TextPart } from "#common/records/message.ts"
 import type { Session } from "#server/history/session/session.ts"
 
 /** Text that arrives within this time is sent together. */

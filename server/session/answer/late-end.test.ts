@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { TestClock } from "effect/testing"
-import type { AssistantMessage } from "#common/message.ts"
+import type { AssistantMessage } from "#common/records/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"

@@ -2,8 +2,8 @@
 // restarts.
 
 import { Cause, Clock, Effect, Schedule } from "effect"
-import type { AssistantMessage } from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
+import type { AssistantMessage } from "#common/records/message.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { storeAborted } from "#server/history/message/mark-aborted.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"

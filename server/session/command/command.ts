@@ -2,7 +2,7 @@
 
 import { Effect, Option } from "effect"
 import { withoutAbsent } from "#common/json.ts"
-import type { CommandRequest } from "#common/prompt.ts"
+import type { CommandRequest } from "#common/records/prompt.ts"
 import { Command } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"

@@ -1,10 +1,10 @@
 // Fills in the template of a slash command: its arguments, and the output of its shell commands.
 
 import { Effect } from "effect"
-import type { CommandInfo } from "#common/command.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { generateID } from "#common/identifier.ts"
-import { NamedError } from "#common/named-error.ts"
+import type { CommandInfo } from "#common/records/command.ts"
+import { NamedError } from "#common/records/named-error.ts"
 import { Config } from "#server/config/config.ts"
 import { shell as shellSpans } from "#server/config/markdown/template.ts"
 import { redact } from "#server/history/redact.ts"

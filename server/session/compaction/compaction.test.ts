@@ -1,5 +1,5 @@
 import { assert, describe, it } from "vitest"
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 import { clearable } from "#server/session/compaction/compaction.ts"
 import { select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"

@@ -2,9 +2,14 @@
 
 import { Clock, Context, Effect, Layer, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type CompactionPart, ContextOverflowError, type StoredMessage, type UserMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import type { TokenUsage } from "#common/session.ts"
+import {
+  type CompactionPart,
+  ContextOverflowError,
+  type StoredMessage,
+  type UserMessage
+} from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import type { TokenUsage } from "#common/records/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { isNewer, latest } from "#server/history/latest.ts"

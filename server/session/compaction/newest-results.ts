@@ -1,6 +1,6 @@
 // Decides what becomes of the tool results for which a model has refused the conversation.
 
-import type { StoredMessage, ToolPart } from "#common/message.ts"
+import type { StoredMessage, ToolPart } from "#common/records/message.ts"
 import { estimateMessages, partTokens } from "#server/session/compaction/select.ts"
 
 export type CompletedCall = {

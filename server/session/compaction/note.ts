@@ -1,7 +1,7 @@
 // Writes what the model gets behind a summary, because a summary keeps neither the user's own words nor the task list.
 
-import type { StoredMessage } from "#common/message.ts"
-import type { Todo } from "#common/session.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { Todo } from "#common/records/session.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { shorten } from "#server/session/compaction/text.ts"
 

@@ -1,6 +1,6 @@
 // Chooses which part of a long conversation is summarised, and which recent part stays as it is.
 
-import type { Part, StoredMessage } from "#common/message.ts"
+import type { Part, StoredMessage } from "#common/records/message.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 
 /** A prompt and everything up to the next one. Requests for a summary don't count as prompts. */

@@ -6,8 +6,8 @@ import {
   type Part,
   type StoredMessage,
   type UserMessage
-} from "#common/message.ts"
-import { type AnswerPart, isClosingAnswer } from "#common/todo.ts"
+} from "#common/records/message.ts"
+import { type AnswerPart, isClosingAnswer } from "#common/session/todo.ts"
 
 /**
  * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes

@@ -1,14 +1,14 @@
 // The agent's loop: from the user's message to the finished answer.
 
 import { Cause, Effect } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import {
   type AssistantMessage,
   type CompactionPart,
   ContextOverflowError,
   type StoredError,
   type StoredMessage
-} from "#common/message.ts"
+} from "#common/records/message.ts"
 import { latest } from "#server/history/latest.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { redact } from "#server/history/redact.ts"
@@ -16,6 +16,8 @@ import { Session } from "#server/history/session/session.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { StepChanges } from "#server/session/changes/step-changes.ts"
+import { SessionSummary } from "#server/session/changes/summary.ts"
 import { SessionCompaction } from "#server/session/compaction/compaction.ts"
 import { finalAnswer, isOrphanedInterruptedTool } from "#server/session/loop/final-answer.ts"
 import { afterOverflow, afterStep, noProgressYet } from "#server/session/loop/progress.ts"
@@ -26,8 +28,6 @@ import { makeChoices } from "#server/session/request/choice.ts"
 import { makeTextRenewal } from "#server/session/request/renew-texts.ts"
 import type { Run } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
-import { StepChanges } from "#server/session/step-changes.ts"
-import { SessionSummary } from "#server/session/summary.ts"
 import { makeTitle } from "#server/session/title.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 

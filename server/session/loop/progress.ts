@@ -6,13 +6,13 @@ import {
   ContextOverflowError,
   type StoredError,
   type StoredMessage
-} from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
-import { turnEnds } from "#common/turn-end.ts"
+} from "#common/records/message.ts"
+import { NamedError } from "#common/records/named-error.ts"
+import { turnEnds } from "#common/session/turn-end.ts"
+import { lacksRecord } from "#server/session/changes/step-record.ts"
 import { canShorten, estimateMessages, estimateTokens } from "#server/session/compaction/select.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
-import { lacksRecord } from "#server/session/step-record.ts"
 import { hasSucceeded } from "#server/session/tool/repeated-failure.ts"
 
 /** Counts what has happened in a row. */

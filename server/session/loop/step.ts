@@ -1,10 +1,10 @@
 // One step of a turn: the model sees the conversation, and writes or calls tools.
 
 import { Effect, Fiber } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { Part, StoredMessage, UserMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import type { Session as SessionRecord } from "#common/session.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { Part, StoredMessage, UserMessage } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import type { Session as SessionRecord } from "#common/records/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { type AssistantMessage, StructuredOutputError } from "#common/message.ts"
+import { type AssistantMessage, StructuredOutputError } from "#common/records/message.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import { define } from "#server/tool/define.ts"
 

@@ -2,7 +2,7 @@
 
 import { Effect, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { MessageAbortedError, type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
+import { MessageAbortedError, type StoredMessage, type SubtaskPart, type UserMessage } from "#common/records/message.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
 import type { StepInput } from "#server/session/loop/step.ts"
 import { SessionProcessor } from "#server/session/processor.ts"

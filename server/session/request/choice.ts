@@ -1,11 +1,11 @@
 // Chooses the agent, the model and the model's variant that answer a request.
 
 import { Effect } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
-import type { ModelRef } from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
-import type { Session } from "#common/session.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { ModelRef } from "#common/records/message.ts"
+import { NamedError } from "#common/records/named-error.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
+import type { Session } from "#common/records/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
 import { Provider } from "#server/provider/provider.ts"

@@ -2,7 +2,7 @@
 // conversation is moved, has its own.
 
 import { Effect } from "effect"
-import type { StoredMessage, TextPart } from "#common/message.ts"
+import type { StoredMessage, TextPart } from "#common/records/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"

@@ -1,10 +1,10 @@
 // The records that the public copy of a conversation is made of.
 
 import { Struct } from "effect"
-import { Event, type StreamItem } from "#common/event.ts"
-import type { Message, Part, StoredMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import type { FileDiff, Session } from "#common/session.ts"
+import { Event, type StreamItem } from "#common/records/event.ts"
+import type { Message, Part, StoredMessage } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import type { FileDiff, Session } from "#common/records/session.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
 
 /** These members tell how the user accesses a model, and stay private. */

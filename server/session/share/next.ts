@@ -1,10 +1,10 @@
 // Keeps the public copies of shared conversations up to date.
 
 import { Clock, Context, Effect, Layer, Option, Schedule, Scope } from "effect"
-import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import type { FileDiff } from "#common/session.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
+import { Event } from "#common/records/event.ts"
+import type { FileDiff } from "#common/records/session.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"

@@ -8,7 +8,7 @@
 // The last three need the secret as a bearer token.
 
 import { Effect, Schema } from "effect"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import type { ShareItem } from "#server/session/share/item.ts"

@@ -1,7 +1,7 @@
 // Shares conversations on public pages that are kept up to date.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { Session as SessionRecord } from "#common/session.ts"
+import type { Session as SessionRecord } from "#common/records/session.ts"
 import { Config, shareModeOf } from "#server/config/config.ts"
 import { Session } from "#server/history/session/session.ts"
 import type { NotFoundError } from "#server/runtime/error/not-found.ts"

@@ -1,6 +1,6 @@
 // Finds calls that a model repeats although nothing new comes of them. It would go on until the account is empty.
 
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 
 /** After how many repetitions the user is asked, each time. */
 const repetitionLimit = 5

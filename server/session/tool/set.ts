@@ -1,11 +1,11 @@
 // Prepares the tools of a step for the calls of the model.
 
 import { Effect, Result } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
-import type { StoredMessage } from "#common/message.ts"
-import type { ProviderModel } from "#common/provider.ts"
-import type { Session } from "#common/session.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { ProviderModel } from "#common/records/provider.ts"
+import type { Session } from "#common/records/session.ts"
 import { Config } from "#server/config/config.ts"
 import { merge, rulesForTool } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"

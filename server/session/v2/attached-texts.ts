@@ -3,8 +3,8 @@
 
 import { Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { SessionEvent } from "#common/v2/event.ts"
-import type { SessionMessage } from "#common/v2/message.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import { Database } from "#server/runtime/database/database.ts"

@@ -1,8 +1,8 @@
 // Turns a slash command of the second runtime into a prompt.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { NamedError } from "#common/named-error.ts"
-import type { SessionModel } from "#common/session.ts"
+import type { NamedError } from "#common/records/named-error.ts"
+import type { SessionModel } from "#common/records/session.ts"
 import { Config } from "#server/config/config.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"

@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import type { SessionMessage } from "#common/v2/message.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
 import { buildPrompt, select } from "#server/session/v2/compaction.ts"
 
 const said = (text: string): SessionMessage => ({ id: `msg_${text}`, type: "user", text, time: { created: 1 } })

@@ -2,9 +2,9 @@
 
 import { Effect, Result, Stream } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { SessionEvent } from "#common/v2/event.ts"
-import type { AssistantItem, SessionMessage, ToolItem } from "#common/v2/message.ts"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
+import type { AssistantItem, SessionMessage, ToolItem } from "#common/records/v2/message.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { type ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { LLMClient } from "#server/llm/client.ts"

@@ -1,8 +1,8 @@
 // Answers the waiting prompts of the second runtime, with one run at a time for each conversation.
 
 import { Cause, Context, Effect, Latch, Layer } from "effect"
-import { Event } from "#common/event.ts"
-import { SessionEvent } from "#common/v2/event.ts"
+import { Event } from "#common/records/event.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
 import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"

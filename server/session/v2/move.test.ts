@@ -1,7 +1,7 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { EmptyTokens } from "#common/session.ts"
+import { EmptyTokens } from "#common/records/session.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Database } from "#server/runtime/database/database.ts"

@@ -2,7 +2,7 @@
 
 import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
-import { SessionEvent } from "#common/v2/event.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
 import { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
 import { Git } from "#server/project/git/git.ts"

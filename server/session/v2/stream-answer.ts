@@ -2,7 +2,7 @@
 // charged.
 
 import { Stream } from "effect"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"

@@ -1,9 +1,9 @@
 // Adapts a tool that a plugin or a file of the user defines to the server's own tool interface.
 
 import { Effect, Predicate, Schema } from "effect"
-import { JsonRecord } from "#common/json-schema.ts"
 import { isRecord } from "#common/json.ts"
-import type { QuestionInfo } from "#common/question.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
+import type { QuestionInfo } from "#common/records/question.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"

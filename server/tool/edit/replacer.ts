@@ -1,7 +1,7 @@
 // Models often quote a text inexactly. Each replacer finds the places that a quotation may mean. Those in this file
 // tolerate different white space and escapes, but no different words.
 
-import { escapePattern } from "#common/escape-pattern.ts"
+import { escapePattern } from "#common/text/escape-pattern.ts"
 
 export interface Edit {
   readonly old: string

@@ -2,7 +2,7 @@
 
 import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record } from "effect"
-import { Event } from "#common/event.ts"
+import { Event } from "#common/records/event.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
 import { KnownFiles } from "#server/history/known-files.ts"
 import { type Diagnostics, formatErrors } from "#server/lsp/diagnostic.ts"

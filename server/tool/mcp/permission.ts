@@ -1,7 +1,7 @@
 // The permission request for a call of an MCP server's tool.
 
 import { isRecord } from "#common/json.ts"
-import type { PermissionRequest, PermissionRuleset } from "#common/permission.ts"
+import type { PermissionRequest, PermissionRuleset } from "#common/records/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { hasNonAscii } from "#server/mcp/key.ts"
 

@@ -1,7 +1,7 @@
 // Offers the tools of the connected MCP servers to the agent.
 
 import { Effect, Schema } from "effect"
-import { JsonRecord } from "#common/json-schema.ts"
+import { JsonRecord } from "#common/records/json-schema.ts"
 import type { McpResult, McpTool } from "#server/mcp/catalog.ts"
 import { hasNonAscii } from "#server/mcp/key.ts"
 import { MCP } from "#server/mcp/mcp.ts"

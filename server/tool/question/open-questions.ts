@@ -2,7 +2,7 @@
 
 import { Deferred, Effect, Exit } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { QuestionAnswer, QuestionInfo, QuestionRequest, QuestionTool } from "#common/question.ts"
+import type { QuestionAnswer, QuestionInfo, QuestionRequest, QuestionTool } from "#common/records/question.ts"
 import { requestsOf, type WaitingList } from "#server/runtime/waiting.ts"
 import { whileWaiting } from "#server/tool/watch.ts"
 

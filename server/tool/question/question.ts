@@ -1,9 +1,9 @@
 // Lets tools ask the user questions and wait for the answers.
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
-import { Event } from "#common/event.ts"
-import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
-import type { ToolFailureReason } from "#common/tool-failure.ts"
+import { Event } from "#common/records/event.ts"
+import type { QuestionInfo, QuestionRequest } from "#common/records/question.ts"
+import type { ToolFailureReason } from "#common/session/tool-failure.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

@@ -1,5 +1,5 @@
 import { Effect, Schema } from "effect"
-import { type QuestionAnswer, QuestionPrompt } from "#common/question.ts"
+import { type QuestionAnswer, QuestionPrompt } from "#common/records/question.ts"
 import { define } from "#server/tool/define.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
 import type { ToolContext } from "#server/tool/tool.ts"

@@ -1,8 +1,8 @@
 // The functions of the turn loop that the task tool needs. The loop passes them in with every call.
 
 import type { Effect } from "effect"
-import type { RequestPart, StoredMessage, UserMessage } from "#common/message.ts"
-import type { PromptRequest } from "#common/prompt.ts"
+import type { RequestPart, StoredMessage, UserMessage } from "#common/records/message.ts"
+import type { PromptRequest } from "#common/records/prompt.ts"
 
 /** A "foreign" part was named by a model, a server or a program's output, not by the user, and gets no extra rights. */
 export type PromptPart = RequestPart & { readonly origin?: "foreign" }

@@ -1,10 +1,10 @@
 // The tool that lets a subagent work on a task in a child session.
 
 import { Cause, Effect, Schema, Struct } from "effect"
-import type { AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
-import type { StoredMessage, UserMessage } from "#common/message.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { StoredMessage, UserMessage } from "#common/records/message.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { denyEdits } from "#server/config/agent/built-in.ts"
 import { Config } from "#server/config/config.ts"

@@ -1,8 +1,8 @@
 // Helpers for the tools of the second runtime: registration, permissions and errors.
 
 import { Cause, Effect, Layer } from "effect"
-import type { AgentToolAlias, AgentToolName } from "#common/agent-tools.ts"
-import type { PermissionAssertInput } from "#common/v2/permission.ts"
+import type { PermissionAssertInput } from "#common/records/v2/permission.ts"
+import type { AgentToolAlias, AgentToolName } from "#common/session/agent-tools.ts"
 import type { FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"

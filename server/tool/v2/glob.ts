@@ -2,7 +2,7 @@
 
 import { join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { FileEntry } from "#common/file.ts"
+import { FileEntry } from "#common/records/file.ts"
 import { Search } from "#server/project/file/search.ts"
 import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"

@@ -2,7 +2,7 @@
 
 import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { FileMatch } from "#common/file.ts"
+import { FileMatch } from "#common/records/file.ts"
 import { Search } from "#server/project/file/search.ts"
 import { noteOnIgnored } from "#server/project/ripgrep/ignored.ts"
 import { grepWithCommands } from "#server/project/ripgrep/literal.ts"

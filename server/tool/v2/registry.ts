@@ -1,7 +1,7 @@
 // The tools of a location. Selects them for a model and runs its calls.
 
 import { Context, Effect, Layer, type Scope } from "effect"
-import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
 import { disabled } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import type { ToolDefinition } from "#server/llm/request.ts"

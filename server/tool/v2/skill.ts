@@ -2,7 +2,7 @@
 
 import { basename, dirname } from "node:path"
 import { Effect, Schema } from "effect"
-import type { SkillInfo } from "#common/skill.ts"
+import type { SkillInfo } from "#common/records/skill.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
 import { SkillV2 } from "#server/config/v2/skill.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

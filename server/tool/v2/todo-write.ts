@@ -1,5 +1,5 @@
 import { Effect, Schema } from "effect"
-import { Todo } from "#common/session.ts"
+import { Todo } from "#common/records/session.ts"
 import { SessionTodoV2 } from "#server/history/v2/todo.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { description, parameters, remainingTodosText } from "#server/tool/todo-write.ts"

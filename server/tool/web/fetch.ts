@@ -2,8 +2,8 @@
 
 import { Clock, Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { PermissionRuleset } from "#common/permission.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
+import type { PermissionRuleset } from "#common/records/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"

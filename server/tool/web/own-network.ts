@@ -4,7 +4,7 @@ import { lookup as resolveHost } from "node:dns"
 import { lookup } from "node:dns/promises"
 import { BlockList, isIPv6 } from "node:net"
 import { networkInterfaces } from "node:os"
-import { isLoopback } from "#common/loopback.ts"
+import { isLoopback } from "#common/network/loopback.ts"
 import { makeFetch } from "#server/runtime/fetch-without-timeout.ts"
 
 const privateRanges = new BlockList()

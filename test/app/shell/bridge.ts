@@ -6,7 +6,7 @@ import { text } from "node:stream/consumers"
 import { promisify } from "node:util"
 import type { Page } from "playwright-core"
 import { type Entry, fromBuffer, type ZipFile } from "yauzl"
-import type { Answer, Arguments, DesktopApi, RequestName, SidecarConnection } from "#common/bridge.ts"
+import type { Answer, Arguments, DesktopApi, RequestName, SidecarConnection } from "#common/bridge/bridge.ts"
 
 declare const api: DesktopApi
 

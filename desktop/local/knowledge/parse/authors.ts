@@ -2,7 +2,7 @@
 // only names that are printed on the first pages count, and only if these have no others: one of four authors is wrong in a
 // list of references.
 
-import { escapePattern } from "#common/escape-pattern.ts"
+import { escapePattern } from "#common/text/escape-pattern.ts"
 import { foldLetters, lettersOf } from "#desktop/local/knowledge/parse/letters.ts"
 
 /**

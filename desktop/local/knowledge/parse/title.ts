@@ -2,7 +2,7 @@
 // only a title that is printed on the first pages counts. It has to be the same in every letter: many a report has the
 // metadata of the last year's.
 
-import { escapePattern } from "#common/escape-pattern.ts"
+import { escapePattern } from "#common/text/escape-pattern.ts"
 import { lettersOf } from "#desktop/local/knowledge/parse/letters.ts"
 
 /** A longer one is a whole paragraph. */

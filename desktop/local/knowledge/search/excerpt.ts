@@ -1,7 +1,7 @@
 // Cuts a text around the words of a search, and highlights them as HTML.
 
-import { escapeHtml } from "#common/html.ts"
 import { findPhrases, highlight } from "#common/search/highlight.ts"
+import { escapeHtml } from "#common/text/html.ts"
 
 const MAX_LEAD = 40
 const SNIPPET_LENGTH = 160

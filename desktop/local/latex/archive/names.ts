@@ -3,7 +3,7 @@
 import { posix } from "node:path"
 import { storablePath } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { shortenName } from "#common/shorten-name.ts"
+import { shortenName } from "#desktop/cloud/shorten-name.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { MAX_NAME_BYTES } from "#desktop/local/latex/files/paths.ts"
 

@@ -2,9 +2,9 @@
 
 import type { TextRange } from "#common/latex/change.ts"
 import { findPlaces, locateLatexReview, onlyOccurrence } from "#common/latex/locate.ts"
-import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { placeOf } from "#common/latex/place.ts"
 import { messageText } from "#common/native/message-text.ts"
+import type { NativeArguments } from "#desktop/cloud/latex/native-schema.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { kindOf } from "#desktop/local/latex/files/kind.ts"
 import { createPathClaims, requireNewPath } from "#desktop/local/latex/files/paths.ts"

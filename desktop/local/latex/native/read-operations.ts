@@ -2,9 +2,9 @@
 
 import type { TextRange } from "#common/latex/change.ts"
 import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
-import type { NativeArguments } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
 import { messageText } from "#common/native/message-text.ts"
+import type { NativeArguments } from "#desktop/cloud/latex/native-schema.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 import { linesOf, withLineEndsOf } from "#desktop/local/latex/native/lines.ts"
 import { search } from "#desktop/local/latex/native/search.ts"

@@ -2,8 +2,8 @@
 
 import { createHash } from "node:crypto"
 import type { NativeOperationName } from "#common/latex/native-operations.ts"
-import type { NativeArguments, NativeOperation } from "#common/latex/native-schema.ts"
 import { messageText } from "#common/native/message-text.ts"
+import type { NativeArguments, NativeOperation } from "#desktop/cloud/latex/native-schema.ts"
 import { HttpError, storageFailure } from "#desktop/local/http/error.ts"
 import { createPathClaims } from "#desktop/local/latex/files/paths.ts"
 import { PROPOSAL_OPERATIONS, type ProposalOperationName } from "#desktop/local/latex/native/proposal-operations.ts"

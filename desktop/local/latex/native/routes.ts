@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
-import { latexOperationsSchema } from "#common/latex/native-schema.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { latexOperationsSchema } from "#desktop/cloud/latex/native-schema.ts"
 import { MEBIBYTE } from "#desktop/local/http/body.ts"
 import { route } from "#desktop/local/http/route.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"

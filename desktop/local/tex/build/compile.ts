@@ -2,9 +2,9 @@
 
 import { mkdir, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
-import { move } from "#common/file-in-use.ts"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { programNamedIn } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"

@@ -3,7 +3,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { child, parseXml, type XmlElement } from "#common/document/xml.ts"
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { DocumentFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 
 /** Without a brace or a backslash, a text can't end the Perl string that it is put into. */

@@ -2,7 +2,7 @@
 
 import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
-import { killTreeOnWindows } from "#common/taskkill.ts"
+import { killTreeOnWindows } from "#common/node/taskkill.ts"
 
 interface Command {
   file: string

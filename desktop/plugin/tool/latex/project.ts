@@ -5,7 +5,7 @@ import * as z from "zod/mini"
 import { recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
-import { NATIVE_ARGUMENTS } from "#common/latex/native-schema.ts"
+import { NATIVE_ARGUMENTS } from "#desktop/cloud/latex/native-schema.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { askToRead, askToWrite, tool } from "#desktop/plugin/tool/tool.ts"
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import * as z from "zod/mini"
-import { latexOperationsSchema } from "#common/latex/native-schema.ts"
+import { latexOperationsSchema } from "#desktop/cloud/latex/native-schema.ts"
 import { editsBetween } from "#desktop/plugin/tool/latex/rewrite.ts"
 import { openLocal } from "#test/local/services.ts"
 

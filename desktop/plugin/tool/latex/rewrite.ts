@@ -3,9 +3,9 @@
 import { diffArrays } from "diff"
 import { type JsonRecord, recordOf } from "#common/json.ts"
 import { changesOfDelta, smallestChange, type TextChange } from "#common/latex/change.ts"
-import { MAX_OPERATIONS, type NativeOperation } from "#common/latex/native-schema.ts"
 import { codePointCount, offsetByCodePoints } from "#common/latex/place.ts"
-import { toolFailure } from "#common/tool-failure.ts"
+import { toolFailure } from "#common/session/tool-failure.ts"
+import { MAX_OPERATIONS, type NativeOperation } from "#desktop/cloud/latex/native-schema.ts"
 import { rememberProposal } from "#desktop/plugin/tool/latex/decisions.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 

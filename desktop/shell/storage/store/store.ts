@@ -2,8 +2,8 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { moveSync, removeSync } from "#common/file-in-use.ts"
 import { isRecord, parseJson } from "#common/json.ts"
+import { moveSync, removeSync } from "#common/node/file-in-use.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
 
 export type Store = ReturnType<typeof openStore>

@@ -3,7 +3,7 @@
 import { isAbsolute, relative, resolve, sep } from "node:path"
 import { pathToFileURL } from "node:url"
 import { net, protocol } from "electron"
-import { pageFileHeaders } from "#common/page-file.ts"
+import { pageFileHeaders } from "#common/network/page-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { RENDERER_HOST, RENDERER_SCHEME } from "#desktop/shell/window/page/address.ts"
 

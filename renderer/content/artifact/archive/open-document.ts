@@ -1,4 +1,4 @@
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import type { Archive } from "#renderer/content/artifact/archive/zip.ts"
 
 /** Returns the text and its structure as HTML, without styles and pictures. */

@@ -1,4 +1,4 @@
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { renderBook } from "#renderer/content/artifact/archive/epub.ts"
 import { renderOpenDocument } from "#renderer/content/artifact/archive/open-document.ts"
 import { openArchive } from "#renderer/content/artifact/archive/zip.ts"

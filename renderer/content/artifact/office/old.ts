@@ -1,7 +1,7 @@
 // Renders documents and slides from before 2007 as plain pages, of which only the text is read.
 
 import { RAISED, splitCrossedOut, splitShifts } from "#common/document/text-marks.ts"
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { commentStyles } from "#renderer/content/artifact/office/comments.ts"
 import { readOldOfficeFile } from "#renderer/content/artifact/worker/jobs.ts"
 

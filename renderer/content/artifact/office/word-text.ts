@@ -7,7 +7,7 @@ import { textIn } from "#common/document/office-text.ts"
 import { createCompleter } from "#common/document/word/complete.ts"
 import { readStyles } from "#common/document/word/styles.ts"
 import { child, parseXml, type Place, type XmlElement } from "#common/document/xml.ts"
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { packMarkup } from "#renderer/content/artifact/office/packed-markup.ts"
 
 interface Edit extends Place {

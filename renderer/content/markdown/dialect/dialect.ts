@@ -1,5 +1,5 @@
 import { Lexer, Marked, type MarkedExtension, type Token, Tokenizer, type Tokens } from "marked"
-import { isWebOrMailAddress } from "#common/web-address.ts"
+import { isWebOrMailAddress } from "#common/network/web-address.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { chinese } from "#renderer/content/markdown/dialect/chinese.ts"
 import { math } from "#renderer/content/markdown/dialect/math.ts"

@@ -1,4 +1,4 @@
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import {
   type Conversion,

@@ -2,7 +2,7 @@
 // cover the page or imitate its controls.
 
 import createPurifier from "dompurify"
-import { isWebOrMailAddress } from "#common/web-address.ts"
+import { isWebOrMailAddress } from "#common/network/web-address.ts"
 import { allowedAttributes, drawingTags, htmlTags, linkedFile } from "#renderer/content/markdown/html.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
 

@@ -1,4 +1,4 @@
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { citationURL } from "#renderer/content/citation/source.ts"
 

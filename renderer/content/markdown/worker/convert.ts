@@ -1,6 +1,6 @@
 import type { MarkedExtension, Token, Tokens } from "marked"
-import { escapeHtml } from "#common/html.ts"
-import { isWebOrMailAddress } from "#common/web-address.ts"
+import { isWebOrMailAddress } from "#common/network/web-address.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { createDialect, fenceLanguage } from "#renderer/content/markdown/dialect/dialect.ts"
 import { blankFormulas } from "#renderer/content/markdown/dialect/formula.ts"
 import { CELL_BAR } from "#renderer/content/markdown/dialect/math.ts"

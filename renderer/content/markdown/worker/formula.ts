@@ -1,5 +1,5 @@
 import katex, { ParseError } from "katex"
-import { escapeHtml } from "#common/html.ts"
+import { escapeHtml } from "#common/text/html.ts"
 import { createLRUCache } from "#renderer/content/lru-cache.ts"
 
 /** Cached, as a growing block is converted again with every delta. */

@@ -1,4 +1,4 @@
-import { compareNames } from "#common/name-order.ts"
+import { compareNames } from "#common/file-name/name-order.ts"
 import type { DiffRecord } from "#renderer/content/diff/record.ts"
 
 /** Sorts paths as the tree does, so that the next file is in the next row: folders before files, each by name. */

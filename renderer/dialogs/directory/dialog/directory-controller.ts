@@ -1,7 +1,7 @@
 // The state of the picker: the path field, its suggestions, and the result of confirming.
 
 import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
-import type { EntryType } from "#common/file.ts"
+import type { EntryType } from "#common/records/file.ts"
 import { createFolders } from "#renderer/dialogs/directory/dialog/folders.ts"
 import { pickerMode } from "#renderer/dialogs/directory/mode.ts"
 import {

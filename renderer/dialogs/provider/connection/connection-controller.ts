@@ -1,7 +1,7 @@
 // Connects one provider of the catalog: lets the user choose a method, and completes a sign-in.
 
 import { createComputed, createSignal, on, onCleanup } from "solid-js"
-import type { IntegrationAttempt } from "#common/v2/provider.ts"
+import type { IntegrationAttempt } from "#common/records/v2/provider.ts"
 import {
   type Answers,
   type ConnectableProvider,

@@ -1,8 +1,8 @@
 // The steps of a sign-in: the provider's questions, then a code to enter or a wait.
 
 import { createSignal, Show, untrack } from "solid-js"
-import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
-import type { IntegrationAttempt } from "#common/v2/provider.ts"
+import type { ProviderAuthPrompt } from "#common/records/provider-auth.ts"
+import type { IntegrationAttempt } from "#common/records/v2/provider.ts"
 import { Choices } from "#renderer/dialogs/provider/connection/choices.tsx"
 import {
   type Answers,

@@ -1,7 +1,7 @@
 // Interprets what a provider tells about the ways to connect to it.
 
-import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
-import type { ProviderInfo } from "#common/provider.ts"
+import type { ProviderAuthPrompt } from "#common/records/provider-auth.ts"
+import type { ProviderInfo } from "#common/records/provider.ts"
 import { presetOf } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"

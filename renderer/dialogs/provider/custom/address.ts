@@ -1,6 +1,6 @@
 // Derives a service's default name and id from its address.
 
-import { parseBaseURL } from "#common/provider-address.ts"
+import { parseBaseURL } from "#common/provider/provider-address.ts"
 
 /** Also returns a name for an invalid address, so that the form shows one error and not three. */
 export function deriveNameAndID(baseURL: string, isTaken: (id: string) => boolean) {

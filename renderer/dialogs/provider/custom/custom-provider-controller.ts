@@ -1,7 +1,7 @@
 // Edits and saves a custom provider. Credentials typed for one origin are never sent to another.
 
 import { batch, createMemo, createSignal, untrack } from "solid-js"
-import { isAuthorizationHeader, parseBaseURL } from "#common/provider-address.ts"
+import { isAuthorizationHeader, parseBaseURL } from "#common/provider/provider-address.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { deriveNameAndID, freeID } from "#renderer/dialogs/provider/custom/address.ts"
 import { createCustomProviderModelDiscovery } from "#renderer/dialogs/provider/custom/discovery.ts"

@@ -1,7 +1,7 @@
 // The form for a service that speaks OpenAI's protocol and that no catalog lists.
 
 import { createComputed, createEffect, createSignal, For, Show, untrack } from "solid-js"
-import { parseBaseURL } from "#common/provider-address.ts"
+import { parseBaseURL } from "#common/provider/provider-address.ts"
 import { createCustomProvider } from "#renderer/dialogs/provider/custom/custom-provider-controller.ts"
 import { DiscoveredModelList, PairRows } from "#renderer/dialogs/provider/custom/custom-provider-rows.tsx"
 import { type EditedProvider, keepsCredentials } from "#renderer/dialogs/provider/custom/edit.ts"

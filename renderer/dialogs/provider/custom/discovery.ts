@@ -1,7 +1,7 @@
 // Holds the models that the form has found at its address, and which of them the user wants.
 
 import { onCleanup } from "solid-js"
-import type { DiscoveredModel, DiscoveryInput } from "#common/model-discovery.ts"
+import type { DiscoveredModel, DiscoveryInput } from "#common/records/model-discovery.ts"
 import {
   carriesCredentials,
   describeFailure,

@@ -1,8 +1,8 @@
 // Edits the entry of an existing custom provider. Whatever it contains beyond the form's fields is kept.
 
-import type { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { parseBaseURL } from "#common/provider-address.ts"
+import { parseBaseURL } from "#common/provider/provider-address.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { OPENAI_COMPATIBLE, type SaveInput } from "#renderer/dialogs/provider/custom/validate.ts"
 import { type Preset, presetAt } from "#renderer/dialogs/provider/presets.ts"
 

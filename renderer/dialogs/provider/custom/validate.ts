@@ -1,7 +1,7 @@
 // Turns the form's content into its errors, or into the provider's entry in the configuration.
 
-import type { DiscoveredModel } from "#common/model-discovery.ts"
-import { parseBaseURL, parseKeyField } from "#common/provider-address.ts"
+import { parseBaseURL, parseKeyField } from "#common/provider/provider-address.ts"
+import type { DiscoveredModel } from "#common/records/model-discovery.ts"
 import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 

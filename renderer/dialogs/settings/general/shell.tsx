@@ -1,5 +1,5 @@
 import { createMemo, createResource, createSignal } from "solid-js"
-import type { ShellItem } from "#common/shell.ts"
+import type { ShellItem } from "#common/records/shell.ts"
 import { SettingsServerPicker } from "#renderer/dialogs/settings/server/picker.tsx"
 import { SelectRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { ConfirmationDialog } from "#renderer/kit/dialog/controlled.tsx"

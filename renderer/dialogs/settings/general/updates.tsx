@@ -1,4 +1,4 @@
-import type { UpdaterState } from "#common/bridge.ts"
+import type { UpdaterState } from "#common/bridge/bridge.ts"
 import { Section, SwitchRow } from "#renderer/dialogs/settings/settings-page.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"

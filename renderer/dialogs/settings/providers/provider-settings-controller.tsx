@@ -1,7 +1,7 @@
 // Lists the providers that a server is connected to, and connects, edits and removes them.
 
 import { createMemo, createSignal, type JSX } from "solid-js"
-import type { ProviderInfo } from "#common/provider.ts"
+import type { ProviderInfo } from "#common/records/provider.ts"
 import { useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
 import { DialogConnectProvider, useProviderConnectController } from "#renderer/dialogs/provider/connect.tsx"
 import { DialogEditProvider } from "#renderer/dialogs/provider/custom/custom-provider-view.tsx"

@@ -1,8 +1,8 @@
 // Converts a project's flat file list to a tree.
 
+import { compareNames } from "#common/file-name/name-order.ts"
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
-import { compareNames } from "#common/name-order.ts"
 import type { TreeNode } from "#renderer/kit/tree/tree-rows.ts"
 
 export type FileRow = Pick<LatexFile, "path" | "directory">

@@ -1,7 +1,7 @@
 // Validates the service's answers about a file's content and about the trash.
 
 import { isRecord } from "#common/json.ts"
-import { isSecure } from "#common/loopback.ts"
+import { isSecure } from "#common/network/loopback.ts"
 
 export interface StoredText {
   content: string

@@ -2,7 +2,7 @@
 
 import { useLocation, useParams } from "@solidjs/router"
 import { createMemo } from "solid-js"
-import { samePath } from "#common/path-key.ts"
+import { samePath } from "#renderer/kit/path-key.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { projectForDirectory } from "#renderer/state/project/workspace.ts"

@@ -1,7 +1,7 @@
 // Runs when a session is opened: stores it as the last one of its project, and scrolls its row into view.
 
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import type { State } from "#renderer/kit/state.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import type { ClassicRecord } from "#renderer/layout/classic/record.ts"

@@ -2,11 +2,11 @@
 
 import { useNavigate } from "@solidjs/router"
 import { batch, createSignal } from "solid-js"
-import { samePath } from "#common/path-key.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
+import { samePath } from "#renderer/kit/path-key.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"

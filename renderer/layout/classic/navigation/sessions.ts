@@ -1,10 +1,10 @@
 // Lists the panel's sessions in display order, and navigates between them.
 
 import { createMemo, createSignal, onCleanup, untrack } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { createPriorityTaskQueue } from "#renderer/dialogs/directory/queue.ts"
 import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import { sortedRootSessions } from "#renderer/layout/classic/sidebar/session/order.ts"

@@ -1,7 +1,7 @@
 // The context that the classic layout passes to the parts of its sidebar, which keep no state of their own.
 
 import type { Accessor } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import type { InlineEditorController } from "#renderer/layout/classic/sidebar/inline-editor.tsx"
 
 /** Used by every listed session. */

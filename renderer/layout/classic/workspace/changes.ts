@@ -2,7 +2,7 @@
 // use the server that they started with, and navigate only if the window still shows that server.
 
 import { batch, onCleanup } from "solid-js"
-import { pathKey, samePath } from "#common/path-key.ts"
+import { pathKey, samePath } from "#renderer/kit/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"

@@ -1,6 +1,6 @@
 // Lists a project's workspaces (its root and its other checkouts), with the user's order and names.
 
-import { pathKey, samePath } from "#common/path-key.ts"
+import { pathKey, samePath } from "#renderer/kit/path-key.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { State } from "#renderer/kit/state.ts"
 import type { ClassicRoute } from "#renderer/layout/classic/navigation/classic-route.ts"

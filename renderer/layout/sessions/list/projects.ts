@@ -1,6 +1,6 @@
 // Groups sessions by their folder.
 
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"

@@ -1,9 +1,9 @@
 // Creates the rows of the "@" and "/" lists from what the project offers.
 
-import type { AgentInfo } from "#common/agent.ts"
-import type { CommandInfo } from "#common/command.ts"
-import type { McpResource } from "#common/mcp.ts"
-import type { ReferenceInfo } from "#common/v2/reference.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { CommandInfo } from "#common/records/command.ts"
+import type { McpResource } from "#common/records/mcp.ts"
+import type { ReferenceInfo } from "#common/records/v2/reference.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
 import { DIRECTORY_MIME } from "#renderer/prompt/editor/surface/markup.ts"

@@ -1,7 +1,7 @@
 // Moves the revert point. Undo, redo, revert and restore all use this.
 
 import { createComputed, createRoot, onCleanup } from "solid-js"
-import type { SessionRevert } from "#common/session.ts"
+import type { SessionRevert } from "#common/records/session.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"

@@ -1,6 +1,6 @@
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
 import { SessionBillingSummary, TurnBilling } from "#renderer/session/derived/billing/session-billing.tsx"

@@ -2,7 +2,7 @@
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { SessionBill } from "#common/cloud/billing.ts"
-import type { Message, Part, StoredMessage } from "#common/message.ts"
+import type { Message, Part, StoredMessage } from "#common/records/message.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createSimpleContext } from "#renderer/kit/simple-context.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"

@@ -1,6 +1,6 @@
 import { Show } from "solid-js"
 import type { BillingAmount } from "#common/cloud/billing.ts"
-import type { AssistantMessage } from "#common/message.ts"
+import type { AssistantMessage } from "#common/records/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"

@@ -1,6 +1,6 @@
 import { BILLING_LIMITS } from "#common/cloud/billing.ts"
 import { isRecord } from "#common/json.ts"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 
 // The main process rejects the whole request if it contains an invalid id.

@@ -1,6 +1,6 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import type { PermissionReply, PermissionRequest } from "#common/records/permission.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

@@ -1,5 +1,5 @@
 import { onCleanup, untrack } from "solid-js"
-import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
+import type { QuestionInfo, QuestionRequest } from "#common/records/question.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { flushPersisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"

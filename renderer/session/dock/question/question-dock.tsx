@@ -1,5 +1,5 @@
 import { createEffect, createMemo, Index, on, Show } from "solid-js"
-import type { QuestionRequest } from "#common/question.ts"
+import type { QuestionRequest } from "#common/records/question.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"

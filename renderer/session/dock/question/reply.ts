@@ -1,5 +1,5 @@
 import { createSignal } from "solid-js"
-import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
+import type { QuestionAnswer, QuestionRequest } from "#common/records/question.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"

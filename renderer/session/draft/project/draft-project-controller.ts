@@ -1,8 +1,8 @@
 // The menu for choosing a draft's project. The focus stays in its search field.
 
 import { type Accessor, batch, createMemo, createSignal } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
 import { afterMenuCloses } from "#renderer/kit/menu/menu-actions.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptProject, PromptProjectControls } from "#renderer/session/draft/project/prompt-project.ts"
 import { displayName } from "#renderer/state/project/avatar.ts"

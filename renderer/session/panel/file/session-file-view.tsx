@@ -2,7 +2,7 @@
 
 import { createEffect, createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { FileContent } from "#common/file.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { describeEncodingDoubt } from "#renderer/content/artifact/encoding-doubt.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import type { LineCommentState } from "#renderer/content/comment/comment-state.ts"

@@ -1,6 +1,6 @@
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import type { FileContent } from "#common/file.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
+import type { FileContent } from "#common/records/file.ts"
 import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"

@@ -1,6 +1,6 @@
 // The record of a changed file in a review.
 
-import type { VcsFileDiff } from "#common/vcs.ts"
+import type { VcsFileDiff } from "#common/records/vcs.ts"
 import { normalizePath } from "#renderer/content/review/panel/review-files.ts"
 
 /** The patch contains only a few lines of context. */

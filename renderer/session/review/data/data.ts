@@ -2,7 +2,7 @@
 
 import { type Accessor, createMemo, createResource, on } from "solid-js"
 import { sameJSON } from "#common/json.ts"
-import type { Message, UserMessage } from "#common/message.ts"
+import type { Message, UserMessage } from "#common/records/message.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { type Change, listChanges } from "#renderer/session/review/data/change.ts"
 import { loadReviewDiff, watchWorkingTree } from "#renderer/session/review/data/working-tree.ts"

@@ -1,7 +1,7 @@
 // Reads the changed files from Git, and keeps the list up to date while it is shown.
 
 import { createSignal, onCleanup } from "solid-js"
-import type { VcsFileDiff } from "#common/vcs.ts"
+import type { VcsFileDiff } from "#common/records/vcs.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 

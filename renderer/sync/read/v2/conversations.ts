@@ -2,8 +2,8 @@
 // to messages and parts, as pages and as changes.
 
 import { batch } from "solid-js"
-import type { StoredMessage } from "#common/message.ts"
-import type { WireItem, WireMessage } from "#common/v2/wire.ts"
+import type { StoredMessage } from "#common/records/message.ts"
+import type { WireItem, WireMessage } from "#common/records/v2/wire.ts"
 import { createJournal } from "#renderer/sync/read/journal.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { normalizeSessionMessages } from "#renderer/sync/read/v2/projection.ts"

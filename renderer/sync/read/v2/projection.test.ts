@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { WireItem, WireMessage, WireTool } from "#common/records/v2/wire.ts"
 import {
   type Item,
   normalizeSessionMessages,

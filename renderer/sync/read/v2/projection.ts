@@ -1,9 +1,9 @@
 // Converts a second-generation conversation to messages and parts. Pure functions.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
-import type { AssistantMessage, Part, StoredMessage, TextPart, ToolPart, UserMessage } from "#common/message.ts"
-import type { SessionModel } from "#common/session.ts"
-import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { AssistantMessage, Part, StoredMessage, TextPart, ToolPart, UserMessage } from "#common/records/message.ts"
+import type { SessionModel } from "#common/records/session.ts"
+import type { WireItem, WireMessage, WireTool } from "#common/records/v2/wire.ts"
 
 export type Item<Type extends WireMessage["type"]> = Extract<WireMessage, { type: Type }>
 

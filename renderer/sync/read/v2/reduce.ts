@@ -1,7 +1,7 @@
 // Applies events to a second-generation conversation. Pure functions.
 
 import { withoutAbsent } from "#common/json.ts"
-import type { WireItem, WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { WireItem, WireMessage, WireTool } from "#common/records/v2/wire.ts"
 import type { Item } from "#renderer/sync/read/v2/projection.ts"
 import type { ConversationEvent } from "#renderer/sync/server/event/conversation.ts"
 import { appendDelta } from "#renderer/sync/session/conversation/delta.ts"

@@ -2,15 +2,15 @@
 // first generation, like the stores. Failed calls reject.
 
 import type { Location } from "#common/client/operation.ts"
-import type { EntryType, FileEntry } from "#common/file.ts"
-import type { FileRequest, ModelRef, RequestPart } from "#common/message.ts"
-import type { PermissionReply } from "#common/permission.ts"
-import type { Project, ProjectDirectory } from "#common/project.ts"
-import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
-import type { QuestionAnswer } from "#common/question.ts"
-import type { Session, SessionModel } from "#common/session.ts"
-import type { IntegrationAttempt, IntegrationAttemptStatus, IntegrationMethod } from "#common/v2/provider.ts"
-import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
+import type { EntryType, FileEntry } from "#common/records/file.ts"
+import type { FileRequest, ModelRef, RequestPart } from "#common/records/message.ts"
+import type { PermissionReply } from "#common/records/permission.ts"
+import type { Project, ProjectDirectory } from "#common/records/project.ts"
+import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/records/pty.ts"
+import type { QuestionAnswer } from "#common/records/question.ts"
+import type { Session, SessionModel } from "#common/records/session.ts"
+import type { IntegrationAttempt, IntegrationAttemptStatus, IntegrationMethod } from "#common/records/v2/provider.ts"
+import type { VcsFileDiff, VcsFileStatus } from "#common/records/vcs.ts"
 
 export interface ServerApi {
   session: {

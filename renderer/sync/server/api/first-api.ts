@@ -1,8 +1,8 @@
 // The API of the pages on a first-generation server.
 
 import type { KestruneClient } from "#common/client/client.ts"
-import { guessMime } from "#common/media-type.ts"
-import type { FileRequest } from "#common/message.ts"
+import { guessMime } from "#common/file-name/media-type.ts"
+import type { FileRequest } from "#common/records/message.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import { type ClientAt, signInOperations } from "#renderer/sync/server/api/first-sign-in.ts"
 

@@ -2,8 +2,8 @@
 
 import { hasRunningWork } from "#common/client/at-work.ts"
 import type { KestruneClient } from "#common/client/client.ts"
-import type { ProviderAuthMethod } from "#common/provider-auth.ts"
-import type { IntegrationAttempt } from "#common/v2/provider.ts"
+import type { ProviderAuthMethod } from "#common/records/provider-auth.ts"
+import type { IntegrationAttempt } from "#common/records/v2/provider.ts"
 import type {
   AllowUndefined,
   RequestOptions,

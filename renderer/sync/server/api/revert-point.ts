@@ -1,8 +1,8 @@
 // Converts the revert point of a conversation. The pages name the first prompt to hide, a second-generation server the
 // last message to keep.
 
-import type { SessionInfoV2 } from "#common/v2/session.ts"
-import type { WireMessage } from "#common/v2/wire.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
+import type { WireMessage } from "#common/records/v2/wire.ts"
 import type { SecondClient } from "#renderer/sync/server/api/second-client.ts"
 
 type Conversations = Pick<SecondClient["session"], "messages">

@@ -2,9 +2,9 @@
 // Loaded only for such a server.
 
 import { withoutAbsent } from "#common/json.ts"
-import type { FileRequest, RequestPart } from "#common/message.ts"
-import type { Session } from "#common/session.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { FileRequest, RequestPart } from "#common/records/message.ts"
+import type { Session } from "#common/records/session.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import { lastKeptMessage, withFirstHiddenPrompt } from "#renderer/sync/server/api/revert-point.ts"
 import { projectOf, type SecondClient } from "#renderer/sync/server/api/second-client.ts"

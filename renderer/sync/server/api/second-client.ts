@@ -2,9 +2,9 @@
 
 import { createMethods, createSdkForServer, type ServerEntry } from "#common/client/client.ts"
 import { atLocation } from "#common/client/operation.ts"
-import type { McpResource, McpStatus } from "#common/mcp.ts"
-import type { Project, ProjectDirectory } from "#common/project.ts"
-import type { VcsFileDiff, VcsFileStatus } from "#common/vcs.ts"
+import type { McpResource, McpStatus } from "#common/records/mcp.ts"
+import type { Project, ProjectDirectory } from "#common/records/project.ts"
+import type { VcsFileDiff, VcsFileStatus } from "#common/records/vcs.ts"
 import type { Data, DiffInput } from "#renderer/sync/server/api/api.ts"
 import type { Fetch } from "#renderer/sync/server/request.ts"
 

@@ -1,9 +1,9 @@
 // The events of second-generation conversations, by their type.
 
 import type { JsonRecord } from "#common/json.ts"
-import type { SessionModel, TokenUsage } from "#common/session.ts"
-import type { SessionError } from "#common/v2/message.ts"
-import type { WireMessage, WireTool } from "#common/v2/wire.ts"
+import type { SessionModel, TokenUsage } from "#common/records/session.ts"
+import type { SessionError } from "#common/records/v2/message.ts"
+import type { WireMessage, WireTool } from "#common/records/v2/wire.ts"
 
 export type OfSession<More = unknown> = Readonly<{ sessionID: string } & More>
 /** `message` is the new message, as the messages route returns it. */

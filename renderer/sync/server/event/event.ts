@@ -1,11 +1,11 @@
 // The events of both generations of servers, in one format.
 
-import type { StreamItem } from "#common/event.ts"
-import type { PermissionRequest } from "#common/permission.ts"
-import type { TokenUsage } from "#common/session.ts"
-import type { SessionEvent } from "#common/v2/event.ts"
-import type { PermissionRequestV2 } from "#common/v2/permission.ts"
-import type { LocationRef } from "#common/v2/session.ts"
+import type { StreamItem } from "#common/records/event.ts"
+import type { PermissionRequest } from "#common/records/permission.ts"
+import type { TokenUsage } from "#common/records/session.ts"
+import type { SessionEvent } from "#common/records/v2/event.ts"
+import type { PermissionRequestV2 } from "#common/records/v2/permission.ts"
+import type { LocationRef } from "#common/records/v2/session.ts"
 import type { ConversationData, OfSession } from "#renderer/sync/server/event/conversation.ts"
 
 /** `type` determines the type of `properties`. Servers also send other types of events, which listeners must ignore. */

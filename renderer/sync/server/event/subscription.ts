@@ -1,7 +1,7 @@
 // Receives the events of a server, and connects again whenever the stream ends.
 
 import type { ServerEntry } from "#common/client/client.ts"
-import type { GlobalStreamItem } from "#common/event.ts"
+import type { GlobalStreamItem } from "#common/records/event.ts"
 import { isPageClosing } from "#renderer/platform/browser/tabs.ts"
 import { adaptServerEvent, type QueuedEvent, type ServerEventV2 } from "#renderer/sync/server/event/event.ts"
 import type { Link } from "#renderer/sync/server/event/link.ts"

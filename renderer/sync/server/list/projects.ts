@@ -1,7 +1,7 @@
 // The open and the recently closed projects of a server.
 
 import type { Accessor } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import type { State } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import type { ListedProject, ServerRecord } from "#renderer/sync/server/list/record.ts"

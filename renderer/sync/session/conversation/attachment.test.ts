@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { FilePart, Part } from "#common/message.ts"
+import type { FilePart, Part } from "#common/records/message.ts"
 import { releaseShortUrls, withShortUrl } from "#renderer/sync/session/conversation/attachment.ts"
 
 const photograph = new Uint8Array(200_000).fill(7)

@@ -1,5 +1,5 @@
 import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 import { blobOfDataUrl } from "#renderer/platform/storage/draft-store.ts"
 
 /** The object URLs by part id. Each one keeps its image in memory until it is revoked. */

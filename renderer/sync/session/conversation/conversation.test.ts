@@ -1,7 +1,7 @@
 import { createComputed, createRoot } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { LONG_DATA_URL_LENGTH } from "#common/limits.ts"
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 import type { MessagePage } from "#renderer/sync/read/reader.ts"
 import { readConversation, readPartText } from "#renderer/sync/session/data.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"

@@ -1,7 +1,7 @@
 // Loads the messages of a session, one page at a time, and knows whether they are up to date.
 
 import { batch } from "solid-js"
-import type { StoredMessage } from "#common/message.ts"
+import type { StoredMessage } from "#common/records/message.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { Page } from "#renderer/sync/session/conversation/merge.ts"
 import { createTranscript } from "#renderer/sync/session/conversation/transcript.ts"

@@ -1,4 +1,4 @@
-import type { Part } from "#common/message.ts"
+import type { Part } from "#common/records/message.ts"
 
 /** Older servers don't send an `offset`. */
 interface Delta {

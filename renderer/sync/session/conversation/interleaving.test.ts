@@ -1,7 +1,7 @@
 // Simulates a server with delayed events, responses that arrive before them, and lost connections.
 
 import { expect, test } from "vitest"
-import type { Message, TextPart } from "#common/message.ts"
+import type { Message, TextPart } from "#common/records/message.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
 import { createTestStore, flushPromises, notFound, textsOf } from "#renderer/test/session-store.ts"

@@ -1,6 +1,6 @@
 // Merges a page of messages from the server into the loaded conversation. Pure functions.
 
-import type { Message, Part, StoredMessage } from "#common/message.ts"
+import type { Message, Part, StoredMessage } from "#common/records/message.ts"
 import { byId, findById } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"
 import { lacksBytes } from "#renderer/sync/session/conversation/attachment.ts"

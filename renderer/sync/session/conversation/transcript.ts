@@ -1,7 +1,7 @@
 // Writes the messages and parts of a session to the store. No other code does that.
 
 import { unwrap } from "solid-js/store"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
 import { binarySearch, byId, findById, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
 import * as wellFormed from "#renderer/sync/read/well-formed.ts"

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { useSync } from "#renderer/sync/sync.ts"

@@ -2,7 +2,7 @@
 
 import { createMemo, For, Show } from "solid-js"
 import { listOf, textOf } from "#common/json.ts"
-import type { FilePart } from "#common/message.ts"
+import type { FilePart } from "#common/records/message.ts"
 import { Markdown } from "#renderer/content/markdown/markdown.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -1,8 +1,8 @@
 // Finds the agent and the session of a subagent's task.
 
-import type { AgentInfo } from "#common/agent.ts"
 import { type JsonRecord, textOf } from "#common/json.ts"
-import type { Session } from "#common/session.ts"
+import type { AgentInfo } from "#common/records/agent.ts"
+import type { Session } from "#common/records/session.ts"
 import { capitalize } from "#renderer/timeline/tool/call.ts"
 
 type Agents = readonly Pick<AgentInfo, "name" | "color">[]

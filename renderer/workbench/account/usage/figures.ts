@@ -1,7 +1,7 @@
 // Reads the account's balance, and calculates how full a model's context is.
 
 import { recordOf } from "#common/json.ts"
-import type { AssistantMessage, Message } from "#common/message.ts"
+import type { AssistantMessage, Message } from "#common/records/message.ts"
 
 /** Unknown figures are null. */
 interface UsageFigures {

@@ -1,7 +1,7 @@
 // Extracts which files a session has written from its messages, and merges successive reports.
 
 import { isRecord } from "#common/json.ts"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part } from "#common/records/message.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { toSessionPath } from "#renderer/session/review/data/change.ts"

@@ -1,5 +1,5 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
-import type { QuorvelApi } from "#common/bridge.ts"
+import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"

@@ -3,7 +3,7 @@
 
 import { type Accessor, createEffect, untrack } from "solid-js"
 import { recordOf } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import type { ToolProgressEvent } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"

@@ -1,8 +1,8 @@
 // Reads the state of a conversation with simulated scholars from its tool call, and the URL of its page.
 
 import { isUUID, type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
 import type { ProductLocation } from "#common/product.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
 import { metadataOf } from "#renderer/timeline/tool/call.ts"
 

@@ -1,5 +1,5 @@
 import { createEffect, createMemo, on, type ParentProps } from "solid-js"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"

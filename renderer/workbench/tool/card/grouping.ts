@@ -1,7 +1,7 @@
 // Decides which calls are combined in one row: successive ones of the same kind for the same document.
 
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import type { ToolPart } from "#common/message.ts"
+import type { ToolPart } from "#common/records/message.ts"
 import {
   firstText,
   latexKindOf,

@@ -1,7 +1,7 @@
 // Formats single values of a service's answer for the user.
 
 import { isRecord, recordOf } from "#common/json.ts"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { formatCount, type Label, localize, rowOf, shorten } from "#renderer/workbench/tool/label.ts"
 import { STATUS_LABELS } from "#renderer/workbench/tool/summary/labels.ts"

@@ -1,7 +1,7 @@
 // Adds the list of available skills to the system context.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { AgentInfoV2 } from "#common/v2/agent.ts"
+import type { AgentInfoV2 } from "#common/records/v2/agent.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
 import { itemsWithDescription, skillText } from "#server/config/text/listing.ts"

@@ -1,8 +1,8 @@
 // Registers the built-in and the configured agents of a location.
 
 import { Effect, Struct } from "effect"
-import { builtInToolName, findAgentTool } from "#common/agent-tools.ts"
-import type { PermissionRulesetV2 } from "#common/v2/permission.ts"
+import type { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
+import { builtInToolName, findAgentTool } from "#common/session/agent-tools.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"

@@ -4,7 +4,7 @@
 import { relative } from "node:path"
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import type { SessionModel } from "#common/session.ts"
+import type { SessionModel } from "#common/records/session.ts"
 import { builtInAgents } from "#server/config/agent/built-in.ts"
 import type { ConfigDirectory, ConfigEntry } from "#server/config/location/config.ts"
 import { decodeSettings, decodeValidSettings } from "#server/config/location/document.ts"

@@ -1,8 +1,8 @@
 // Manages the plugins of a location. Each has its own scope, so that all its registrations are removed with it.
 
 import { Cause, Context, Deferred, Effect, Exit, Layer, Schema, Scope } from "effect"
-import { Event } from "#common/event.ts"
-import { ReferenceSource } from "#common/v2/reference.ts"
+import { Event } from "#common/records/event.ts"
+import { ReferenceSource } from "#common/records/v2/reference.ts"
 import { PluginError, pluginError } from "#server/config/plugin/specifier.ts"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { CommandV2 } from "#server/config/v2/command.ts"

@@ -2,7 +2,7 @@
 
 import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Scope } from "effect"
-import type { IntegrationInputs, OAuthCredential, OAuthMethod } from "#common/v2/provider.ts"
+import type { IntegrationInputs, OAuthCredential, OAuthMethod } from "#common/records/v2/provider.ts"
 import { withPluginTimeout } from "#server/config/plugin/loader.ts"
 import { pluginError } from "#server/config/plugin/specifier.ts"
 import type { PluginDefinition, PluginHost } from "#server/config/v2/plugin/host.ts"

@@ -1,7 +1,7 @@
 // The operations on providers, models and sign-ins for a location's plugins.
 
 import { Context, type Effect, type Scope } from "effect"
-import type { ModelRef } from "#common/message.ts"
+import type { ModelRef } from "#common/records/message.ts"
 import type {
   Connection,
   CredentialValue,
@@ -12,7 +12,7 @@ import type {
   OAuthCredential,
   OAuthMethod,
   ProviderV2
-} from "#common/v2/provider.ts"
+} from "#common/records/v2/provider.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Editable } from "#server/runtime/registry/records.ts"
 import type { Registration, Registry } from "#server/runtime/registry/state.ts"

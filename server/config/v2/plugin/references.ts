@@ -3,7 +3,7 @@
 import { dirname, isAbsolute } from "node:path"
 import { Effect } from "effect"
 import { withoutAbsent } from "#common/json.ts"
-import type { ReferenceSource } from "#common/v2/reference.ts"
+import type { ReferenceSource } from "#common/records/v2/reference.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { resolveSettingPath } from "#server/config/paths.ts"

@@ -1,9 +1,9 @@
 // The reference folders of a location, which its agents may read: local folders, and copies of git repositories.
 
 import { Cause, Context, Effect, Layer } from "effect"
-import { Event } from "#common/event.ts"
 import { withoutAbsent } from "#common/json.ts"
-import type { ReferenceInfo, ReferenceSource } from "#common/v2/reference.ts"
+import { Event } from "#common/records/event.ts"
+import type { ReferenceInfo, ReferenceSource } from "#common/records/v2/reference.ts"
 import { type CachedRepository, cacheFolder, RepositoryCache } from "#server/config/v2/reference/cache.ts"
 import { isBranchName, parseRemote } from "#server/config/v2/reference/repository.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"

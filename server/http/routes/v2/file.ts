@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { EntryType, FileEntry } from "#common/file.ts"
+import { EntryType, FileEntry } from "#common/records/file.ts"
 import { Folder } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
 import { folderFileSystem, isMissing } from "#server/http/routes/file.ts"

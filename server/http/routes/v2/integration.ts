@@ -7,7 +7,7 @@ import {
   IntegrationAttemptStatus,
   IntegrationInfo,
   IntegrationInputs
-} from "#common/v2/provider.ts"
+} from "#common/records/v2/provider.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
 import { api, operation } from "#server/http/route.ts"
 import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"

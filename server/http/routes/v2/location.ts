@@ -1,6 +1,6 @@
 import { Effect } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { LocationRef } from "#common/v2/session.ts"
+import { LocationRef } from "#common/records/v2/session.ts"
 import { api, operation } from "#server/http/route.ts"
 import { LocationMiddleware, withLocation } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { WireMessage } from "#common/v2/wire.ts"
+import { WireMessage } from "#common/records/v2/wire.ts"
 import { cursorOf } from "#server/history/cursor.ts"
 import { type MessageDecodeError, SessionStore } from "#server/history/v2/store.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"

@@ -2,13 +2,13 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { PermissionReply } from "#common/permission.ts"
+import { PermissionReply } from "#common/records/permission.ts"
 import {
   PermissionAskResult,
   PermissionAssertInput,
   PermissionRequestV2,
   SavedPermission
-} from "#common/v2/permission.ts"
+} from "#common/records/v2/permission.ts"
 import { api, operation } from "#server/http/route.ts"
 import { PermissionNotFoundError } from "#server/http/routes/permission.ts"
 import { SessionNotFoundError, withApiErrors } from "#server/http/v2/error.ts"

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import { ModelV2, ProviderV2 } from "#common/records/v2/provider.ts"
 import { api, operation } from "#server/http/route.ts"
 import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"
 import { LocationQuery } from "#server/http/workspace/routing.ts"

@@ -10,7 +10,7 @@ import {
   HttpApiSchema,
   OpenApi
 } from "effect/http-api"
-import { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/pty.ts"
+import { PtyCreateInput, Pty as PtyRecord, PtyUpdateInput } from "#common/records/pty.ts"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { PtyConnectAuthorization } from "#server/http/front/ticket.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"

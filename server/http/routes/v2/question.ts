@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { QuestionReply, QuestionRequest } from "#common/question.ts"
+import { QuestionReply, QuestionRequest } from "#common/records/question.ts"
 import { api, operation } from "#server/http/route.ts"
 import { QuestionNotFoundError } from "#server/http/routes/question.ts"
 import { Located, LocationMiddleware, withLocation } from "#server/http/v2/location.ts"

@@ -4,7 +4,7 @@ import { existsSync, rmSync } from "node:fs"
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 
 const folderIn = (gitDirectory: string, name = "incoming") => join(gitDirectory, name)
 

@@ -3,7 +3,7 @@
 import type { Stats } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import { forEachLstat, parentFoldersOf } from "#server/project/git/name.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"

@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { isRecord } from "#common/json.ts"
-import { isLocked } from "#common/lock-file.ts"
+import { isLocked } from "#common/node/lock-file.ts"
 
 export interface References {
   /** Maps each snapshot to the files that changed after or before it. */

@@ -2,7 +2,7 @@
 // would lose it.
 
 import { Effect, TextDiff } from "effect"
-import { isBuildOutput } from "#common/build-output.ts"
+import { isBuildOutput } from "#common/file-name/build-output.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import type { Repository } from "#server/project/git/repository.ts"

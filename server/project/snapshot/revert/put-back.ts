@@ -3,7 +3,7 @@
 
 import { mkdir, open, readdir, rm, rmdir, symlink } from "node:fs/promises"
 import { dirname, join } from "node:path"
-import { move } from "#common/file-in-use.ts"
+import { move } from "#common/node/file-in-use.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { hasContent } from "#server/project/git/objects.ts"

@@ -3,7 +3,7 @@
 
 import { Effect, Option, Stream } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { HistoryEvent } from "#common/workspace.ts"
+import type { HistoryEvent } from "#common/records/workspace.ts"
 import { hasAttachments, parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 

@@ -2,9 +2,9 @@
 
 import { type Cause, Effect, Exit, Queue, type Scope, Stream } from "effect"
 import { readEventStream } from "#common/client/event-stream.ts"
-import type { GlobalEvent } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import type { Workspace } from "#common/workspace.ts"
+import type { GlobalEvent } from "#common/records/event.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import { openStream, type RemoteTarget } from "#server/project/workspace/remote.ts"
 import type { Statuses } from "#server/project/workspace/status.ts"
 import type { Replica } from "#server/project/workspace/sync/replica.ts"

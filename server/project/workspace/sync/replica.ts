@@ -1,9 +1,9 @@
 // This server's copy of the conversations in a remote workspace.
 
 import { Cause, Effect, Exit, Semaphore, Stream } from "effect"
-import { Event, versionedType } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import type { Workspace } from "#common/workspace.ts"
+import { Event, versionedType } from "#common/records/event.ts"
+import type { Workspace } from "#common/records/workspace.ts"
 import { askForSuccess, type RemoteTarget } from "#server/project/workspace/remote.ts"
 import { readHistory } from "#server/project/workspace/sync/history.ts"
 import { type ReplicaContext, resolveConflict } from "#server/project/workspace/sync/resolve-conflict.ts"

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import { Event, versionedType } from "#common/event.ts"
+import { Event, versionedType } from "#common/records/event.ts"
 import { parseWithAttachments } from "#server/runtime/event/attachment.ts"
 import type { SerializedEvent } from "#server/runtime/event/envelope.ts"
 import type { EventBus } from "#server/runtime/event/event.ts"

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { SqlClient } from "effect/sql"
-import type { GlobalEvent } from "#common/event.ts"
+import type { GlobalEvent } from "#common/records/event.ts"
 import type { Replica } from "#server/project/workspace/sync/replica.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"

@@ -1,7 +1,7 @@
 // Adds the configured providers to a location. The configuration takes precedence over the public catalogue.
 
 import { Effect } from "effect"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { type ConfigV2, latest, settingsOf } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { parseModel } from "#server/config/model-ref.ts"

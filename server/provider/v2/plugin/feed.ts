@@ -1,8 +1,8 @@
 // Adds the public catalogue of models to a location.
 
 import { Effect, Fiber, Option, Stream } from "effect"
-import { Event } from "#common/event.ts"
-import type { ModelCost, ModelV2, ProviderApi } from "#common/v2/provider.ts"
+import { Event } from "#common/records/event.ts"
+import type { ModelCost, ModelV2, ProviderApi } from "#common/records/v2/provider.ts"
 import type { CatalogDraft, ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import type { Catalox } from "#server/provider/catalox/catalox.ts"
 import {

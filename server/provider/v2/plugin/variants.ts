@@ -1,6 +1,6 @@
 // Adds variants to models for which the catalogue has none.
 
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import type { ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
 import { Package } from "#server/provider/package.ts"
 import { withApiDefaults } from "#server/provider/v2/catalog.ts"

@@ -1,11 +1,11 @@
 // Streams one answer of the model. Stores its events as they arrive, and runs its tool calls meanwhile.
 
 import { Cause, Data, Effect, Exit, FiberSet, Schedule, Stream } from "effect"
-import { MessageAbortedError, type StoredError } from "#common/message.ts"
-import { EmptyTokens } from "#common/session.ts"
-import { SessionEvent } from "#common/v2/event.ts"
-import type { FileChanges, SessionError } from "#common/v2/message.ts"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import { MessageAbortedError, type StoredError } from "#common/records/message.ts"
+import { EmptyTokens } from "#common/records/session.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
+import type { FileChanges, SessionError } from "#common/records/v2/message.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { getUsage } from "#server/history/usage.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"

@@ -5,7 +5,7 @@
 import { Effect, Schema } from "effect"
 import type { SqlClient } from "effect/sql"
 import { generateID } from "#common/identifier.ts"
-import { SessionEvent } from "#common/v2/event.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
 import { type Generation, SystemContext } from "#server/config/v2/context/context.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { latestSequence } from "#server/runtime/event/stored.ts"

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
-import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/v2/message.ts"
-import { emptyProvider } from "#common/v2/provider.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/records/v2/message.ts"
+import { emptyProvider } from "#common/records/v2/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { attachedFile } from "#server/history/tool-result.ts"
 import type { ContentPart } from "#server/llm/message.ts"

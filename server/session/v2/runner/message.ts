@@ -1,9 +1,9 @@
 // Converts a stored conversation of the second runtime into the messages of a model request.
 
 import type { JsonRecord } from "#common/json.ts"
-import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
-import type { FileAttachment } from "#common/v2/prompt.ts"
-import type { ModelV2 } from "#common/v2/provider.ts"
+import type { AssistantItem, AssistantMessage, SessionMessage, ToolItem } from "#common/records/v2/message.ts"
+import type { FileAttachment } from "#common/records/v2/prompt.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { attachedFile } from "#server/history/tool-result.ts"

@@ -1,8 +1,8 @@
 // Finds the model that a session uses, with its address and credentials.
 
 import { Context, Effect, Layer, Schema } from "effect"
-import type { ModelV2 } from "#common/v2/provider.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import type { Model } from "#server/llm/model.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration, type RenewalFailed } from "#server/provider/v2/integration.ts"

@@ -1,10 +1,10 @@
 // Publishes what the model writes in one step as events of its conversation.
 
 import { Effect } from "effect"
-import type { EventData, EventDefinition } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
-import { SessionEvent } from "#common/v2/event.ts"
-import type { SessionError } from "#common/v2/message.ts"
+import type { EventData, EventDefinition } from "#common/records/event.ts"
+import { SessionEvent } from "#common/records/v2/event.ts"
+import type { SessionError } from "#common/records/v2/message.ts"
 import { forgetText, rememberText } from "#server/history/live-text.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { liveTextKey } from "#server/history/v2/live-answer.ts"

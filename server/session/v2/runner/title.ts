@@ -1,9 +1,9 @@
 // Lets a model make a title for a new conversation from its first message.
 
 import { Effect } from "effect"
-import type { SessionMessage } from "#common/v2/message.ts"
-import type { ModelV2 } from "#common/v2/provider.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+import type { SessionMessage } from "#common/records/v2/message.ts"
+import type { ModelV2 } from "#common/records/v2/provider.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { AgentV2 } from "#server/config/v2/agent.ts"
 import { Session } from "#server/history/session/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"

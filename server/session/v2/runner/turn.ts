@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
-import type { AssistantMessage, SessionMessage, ToolItem } from "#common/v2/message.ts"
+import type { AssistantMessage, SessionMessage, ToolItem } from "#common/records/v2/message.ts"
 import { shouldAskAgain } from "#server/session/loop/final-answer.ts"
 import { isStuck } from "#server/session/tool/repetition.ts"
 import { assertPermission } from "#server/tool/v2/call.ts"

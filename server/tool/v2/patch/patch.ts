@@ -1,7 +1,7 @@
 // The tool that applies a patch to several files: to all of them or none.
 
 import { Effect, Schema } from "effect"
-import { VcsFileDiff } from "#common/vcs.ts"
+import { VcsFileDiff } from "#common/records/vcs.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"

@@ -1,7 +1,7 @@
 // The errors for refused permissions in the second runtime.
 
 import { Schema } from "effect"
-import { PermissionRulesetV2 } from "#common/v2/permission.ts"
+import { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
 
 /** The user has refused. */
 export class PermissionDeclinedError extends Schema.TaggedError<PermissionDeclinedError>()(

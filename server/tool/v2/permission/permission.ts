@@ -2,15 +2,15 @@
 
 import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { PermissionAction, PermissionReply, PermissionRuleset } from "#common/permission.ts"
-import { AskEvent } from "#common/v2/event.ts"
+import type { PermissionAction, PermissionReply, PermissionRuleset } from "#common/records/permission.ts"
+import { AskEvent } from "#common/records/v2/event.ts"
 import type {
   PermissionAskResult,
   PermissionAssertInput,
   PermissionRequestV2,
   PermissionRulesetV2
-} from "#common/v2/permission.ts"
-import type { SessionInfoV2 } from "#common/v2/session.ts"
+} from "#common/records/v2/permission.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { answerPermission } from "#server/config/permission/answer.ts"
 import { evaluateCall, isApproved, rulesFor } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"

@@ -2,7 +2,7 @@
 
 import { Context, Effect, Layer } from "effect"
 import { generateID } from "#common/identifier.ts"
-import type { SavedPermission } from "#common/v2/permission.ts"
+import type { SavedPermission } from "#common/records/v2/permission.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Location } from "#server/runtime/location.ts"

@@ -1,8 +1,8 @@
 // Lets tools of the second runtime ask the user questions and wait for the answers.
 
 import { Context, Effect, Exit, Layer, Schema } from "effect"
-import type { QuestionRequest } from "#common/question.ts"
-import { AskEvent } from "#common/v2/event.ts"
+import type { QuestionRequest } from "#common/records/question.ts"
+import { AskEvent } from "#common/records/v2/event.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"

@@ -1,5 +1,5 @@
 import { Effect, Schema } from "effect"
-import { QuestionAnswer } from "#common/question.ts"
+import { QuestionAnswer } from "#common/records/question.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { answersText, description, parameters } from "#server/tool/question/tool.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"

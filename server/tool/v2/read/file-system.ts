@@ -3,7 +3,7 @@
 import { basename, join, sep } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import type { DocumentFormat } from "#common/document/format.ts"
-import { FileEntry } from "#common/file.ts"
+import { FileEntry } from "#common/records/file.ts"
 import type { Lines } from "#server/history/known-files.ts"
 import { Documents, type UnreadableDocumentError } from "#server/project/document/documents.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"

@@ -1,7 +1,7 @@
 // The tool that fetches a web page or text file.
 
 import { Effect, Schema } from "effect"
-import { isWebAddress } from "#common/web-address.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"

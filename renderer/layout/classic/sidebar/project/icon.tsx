@@ -1,7 +1,7 @@
 import { createMemo, Show } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
 import { Avatar } from "#renderer/kit/display/avatar.tsx"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { displayName, getAvatarColors, getProjectAvatarSource } from "#renderer/state/project/avatar.ts"

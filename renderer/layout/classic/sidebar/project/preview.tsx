@@ -1,5 +1,5 @@
 import { For, Show } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { SessionListContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"

@@ -1,5 +1,5 @@
 import { createMemo } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { HoverCard } from "#renderer/kit/popup/hover-card.tsx"
 import type { createAim } from "#renderer/layout/classic/hover-intent.ts"
 import { ProjectIcon } from "#renderer/layout/classic/sidebar/project/icon.tsx"

@@ -2,7 +2,7 @@
 
 import { useLocation } from "@solidjs/router"
 import { Match, type ParentProps, Show, Switch } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
 import { NumberedName } from "#renderer/kit/display/text/numbered.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

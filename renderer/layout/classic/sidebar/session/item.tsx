@@ -1,6 +1,6 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, Show } from "solid-js"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import type { SessionListContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { SessionRow } from "#renderer/layout/classic/sidebar/session/classic-session-row.tsx"

@@ -1,4 +1,4 @@
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
 import { byId } from "#renderer/sync/read/sorted.ts"
 

@@ -2,7 +2,7 @@
 
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, Show } from "solid-js"
-import { pathKey } from "#common/path-key.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
 import { useConversationNavigation } from "#renderer/layout/classic/navigation/conversation-navigation.ts"
 import type { WorkspaceSidebarContext } from "#renderer/layout/classic/sidebar/classic-sidebar-context.ts"
 import { workspaceEditorID, WorkspaceHeader } from "#renderer/layout/classic/sidebar/workspace/header.tsx"

@@ -1,9 +1,9 @@
 import { useIsFetching } from "@tanstack/solid-query"
 import { createMemo, For, Show } from "solid-js"
-import { samePath } from "#common/path-key.ts"
-import type { Session } from "#common/session.ts"
+import type { Session } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
+import { samePath } from "#renderer/kit/path-key.ts"
 import type {
   LocalWorkspaceContext,
   SessionListContext

@@ -1,0 +1,33 @@
+import { assert, it } from "vitest"
+import { isRunAutomatically } from "#common/permission/protected-file.ts"
+
+it.each([
+  ["R", ".lintr 论文/.Rprofile Rprofile.site renv/activate.R"],
+  ["Python", ".pylintrc pylintrc.toml conftest.py pyproject.toml setup.cfg matplotlibrc site-packages/a.py"],
+  ["Jupyter", "jupyter_server_config.py jupyter_notebook_config.json ipython_config.py .ipython/a.txt kernel.json"],
+  [
+    "other languages",
+    "startup.m PKG_ADD startup.jl LocalPreferences.toml mise.local.toml mise/config.toml profile.do autoexec.sas rootlogon.C"
+  ],
+  ["TeX", ".latexmkrc latexmkrc texmf.cnf biber.conf"],
+  ["a command with a wildcard", "--compress-program=sh 论文/-delete"],
+  ["Perl", "x;id| 论文/|id"],
+  ["any program", "libc.so.6 version.dll"],
+  ["Node", ".eslintrc .eslintrc.json .prettierrc.toml package.json vite.config.ts node_modules/a/index.js"],
+  ["git and editors", ".gitattributes lefthook.yml .mcp.json _vimrc .vscode/a.json 论文.code-workspace"],
+  ["the desktop", ".config/autostart/a.desktop /home/ann/.bashrc /home/ann/.config/git/config desktop.ini"],
+  ["the file manager of Windows", "文献.url 论文/a.SCF 论文.url. a.url::$DATA b.lnk 库.library-ms"]
+])("recognizes the files that %s would run by themselves", (_, names) => {
+  assert.deepStrictEqual(
+    names.split(" ").filter((name) => !isRunAutomatically(name)),
+    []
+  )
+})
+
+it("leaves the user's own texts, data and scripts alone", () => {
+  const names = `论文.tex 章/引言.md refs.bib style.sty 分析.R fit.py model.jl run.m reg.do Rplots.pdf 数据.csv 结果.json
+    notebook.ipynb params.yaml config.json .gitignore .gitkeep .草稿.md .kestrune/plans/a.md ../别的/a.tex ./a.tex
+    Makefile 图.mk justfile Taskfile.yml docs/conf.py setup.py 论文.Rproj _quarto.yml .here .zenodo.json
+    /home/ann/summary.md .cache/a.json src docs`
+  assert.deepStrictEqual(names.split(/\s+/).filter(isRunAutomatically), [])
+})

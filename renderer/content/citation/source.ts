@@ -1,4 +1,5 @@
 import type { JsonRecord } from "#common/json.ts"
+import { splitMatches } from "#common/text/split-matches.ts"
 
 /** A paper or passage that a search has found. Unknown fields are empty strings. */
 export interface CitationSource {
@@ -34,50 +35,61 @@ interface SourceRow {
 const MIN_TITLE_LENGTH = 10
 
 /**
- * A marker as models write it: with one code or several, with pages or other words, such as [@a1b2c3, p. 2] or
- * 【见@a1b2c3】, or without brackets. Splitting a text at it keeps the markers.
+ * Matches citations as models write them: with one code or several, with pages or other words, such as [@a1b2c3, p. 2]
+ * or 【见@a1b2c3】, or without brackets.
  */
 const MARKER =
-  /(\\?[[【［][^[\]【】［］\n]{0,200}?@[0-9a-z]{6}(?![\w-])[^[\]【】［］\n]{0,200}[\]】］]|(?<![\w.@/-])@[0-9a-z]{6}(?![\w@-]))/
+  /\\?[[【［][^[\]【】［］\n]{0,200}?@[0-9a-z]{6}(?![\w-])[^[\]【】［］\n]{0,200}[\]】］]|(?<![\w.@/-])@[0-9a-z]{6}(?![\w@-])/g
 
 /**
  * Returns the codes whose sources are worth looking for in earlier messages. Without brackets, one may be any word,
  * such as the type of a BibTeX entry.
  */
 export const citedCodes = (text: string) =>
-  text
-    .split(MARKER)
-    .flatMap((piece, index) =>
-      index % 2 && !piece.startsWith("@") ? (piece.match(/(?<=@)[0-9a-z]{6}(?![\w-])/g) ?? []) : []
-    )
+  (text.match(MARKER) ?? [])
+    .filter((marker) => !marker.startsWith("@"))
+    .flatMap((marker) => marker.match(/(?<=@)[0-9a-z]{6}(?![\w-])/g) ?? [])
 
 /**
  * Replaces the citations of these sources in a text. Others stay text: [@li2020] refers to the author's own
  * bibliography. `page` is what the marker says about the place in the source, such as "p. 2", or empty.
  */
-export function replaceCitations<Replacement>(
+export const replaceCitations = <Replacement>(
   text: string,
   sources: readonly CitationSource[],
-  replace: (source: CitationSource, page: string) => Replacement
-) {
-  return text.split(MARKER).flatMap<Replacement | string>((piece, index) => {
-    if (index % 2 === 0) return piece || []
-    const marker = piece.replace(/^\\?[[【［]\s*|\s*\\?[\]】］]$/g, "")
-    const citations = Array.from(marker.matchAll(/@([\w-]+)([^@]*)/g), ([, key = "", text = ""]) => ({
-      key,
-      text,
-      words: trimMarks(text),
-      source: sources.find(({ cite }) => cite === key)
-    }))
-    if (citations.every(({ source }) => !source)) return piece
-    const replaced = citations.flatMap(({ key, text, words, source }) => {
-      if (!source) return `[@${[key, words].filter(Boolean).join(", ")}]`
-      if (!/\d/.test(words)) return [replace(source, ""), wordsBeside(text)]
-      const page = words.replace(CONJUNCTION, "")
-      return [replace(source, page), wordsBeside(text.slice(text.indexOf(page) + page.length))]
-    })
-    return [wordsBeside(marker.slice(0, marker.indexOf("@"))), ...replaced].filter((part) => part !== "")
-  })
+  replace: Replace<Replacement>
+) =>
+  splitMatches(text, MARKER).flatMap((piece) =>
+    piece.match ? replaceMarker(piece.text, sources, replace) : piece.text
+  )
+
+type Replace<Replacement> = (source: CitationSource, page: string) => Replacement
+
+function replaceMarker<Replacement>(
+  marker: string,
+  sources: readonly CitationSource[],
+  replace: Replace<Replacement>
+): readonly (Replacement | string)[] {
+  const content = marker.replace(/^\\?[[【［]\s*|\s*\\?[\]】］]$/g, "")
+  const citations = Array.from(content.matchAll(/@([\w-]+)([^@]*)/g), ([, code = "", words = ""]) => ({
+    code,
+    words,
+    source: sources.find(({ cite }) => cite === code)
+  }))
+  if (citations.every(({ source }) => !source)) return [marker]
+  const introduction = content.slice(0, content.indexOf("@"))
+  const replaced = citations.flatMap(({ code, words, source }) =>
+    source ? replaceCode(source, words, replace) : `[@${[code, trimMarks(words)].filter(Boolean).join(", ")}]`
+  )
+  return [wordsBeside(introduction), ...replaced].filter((part) => part !== "")
+}
+
+/** With a digit, the words after a code say which page is meant. */
+function replaceCode<Replacement>(source: CitationSource, words: string, replace: Replace<Replacement>) {
+  if (!/\d/.test(words)) return [replace(source, ""), wordsBeside(words)]
+  const page = trimMarks(words).replace(CONJUNCTION, "")
+  const wordsAfterPage = words.slice(words.indexOf(page) + page.length)
+  return [replace(source, page), wordsBeside(wordsAfterPage)]
 }
 
 /** Matches what separates a marker's codes and words. */
@@ -97,19 +109,14 @@ const CODE =
   /^[ \t>]*(?:(?:[-*+]|\d+[.)]) +)?(`{3,}(?=[^`\n]*$)|~{3,})[^]*?(?:\n[ \t>]*\1[`~]*[ \t]*$|(?![^]))|(?<!`)(`+)(?!`)(?:[^\n]|\n(?![ \t]*\n))*?(?<!`)\2(?!`)/gm
 
 /** Replaces the citations in Markdown. Code stays as it is. */
-export function replaceMarkdownCitations(
+export const replaceMarkdownCitations = (
   markdown: string,
   sources: readonly CitationSource[],
-  replace: (source: CitationSource, page: string) => string
-) {
-  const pieces: string[] = []
-  let end = 0
-  for (const { 0: code, index } of markdown.matchAll(CODE)) {
-    pieces.push(...replaceCitations(markdown.slice(end, index), sources, replace), code)
-    end = index + code.length
-  }
-  return [...pieces, ...replaceCitations(markdown.slice(end), sources, replace)].join("")
-}
+  replace: Replace<string>
+) =>
+  splitMatches(markdown, CODE)
+    .flatMap((piece) => (piece.match ? piece.text : replaceCitations(piece.text, sources, replace)))
+    .join("")
 
 /** The number of a source as the text shows it, with the page if there is one. */
 export const citationLabel = (number: number, page = "") => (page ? `${number}, ${page}` : String(number))

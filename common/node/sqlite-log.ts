@@ -58,35 +58,61 @@ export function closeWithoutLog(file: string, database: DatabaseSync) {
   database.close()
 }
 
-/** https://sqlite.org/fileformat.html describes the formats. */
+// https://sqlite.org/fileformat.html describes the formats of the database and of its logs.
+
+/** Enough for the header of each. */
+const HEADER_BYTES = 100
+const DATABASE_START = "SQLite format 3\0"
+const WRITE_AHEAD = 2
+
+const writeFormatOf = (database: Buffer) => database[18]
+/** Returns how often the database has been changed. */
+const changeCountOf = (database: Buffer) => database.readUInt32BE(24)
+
 function isForeign(log: string, file: string) {
   // The log is read first, because another process may be changing both.
   const changeCount = changeCountBefore(log)
   if (changeCount === undefined) return false
-  const header = existsSync(file) ? readBytes(file, 0) : Buffer.alloc(100)
-  const hasWriteAheadLog = header[18] === 2
-  return (log.endsWith("-wal") && !hasWriteAheadLog) || header.readUInt32BE(24) < changeCount
+  const database = existsSync(file) ? readHeader(file) : Buffer.alloc(HEADER_BYTES)
+  const lacksLog = log.endsWith("-wal") && writeFormatOf(database) !== WRITE_AHEAD
+  return lacksLog || changeCountOf(database) < changeCount
 }
 
 /** Returns how often the file had been changed before the log began, as far as the log tells. */
 function changeCountBefore(log: string) {
-  const size = statSync(log, { throwIfNoEntry: false })?.size ?? 0
-  if (size === 0) return undefined
-  const header = readBytes(log, 0)
+  const logBytes = statSync(log, { throwIfNoEntry: false })?.size ?? 0
+  if (logBytes === 0) return undefined
   const isJournal = log.endsWith("-journal")
-  const [first, pageBytes, otherBytes] = isJournal
-    ? [header.readUInt32BE(20) + 4, header.readUInt32BE(24), 8]
-    : [56, header.readUInt32BE(8), 24]
-  for (let position = first; position < size && pageBytes > 0; position += pageBytes + otherBytes) {
-    const page = readBytes(log, position)
+  const { firstPage, pageBytes, bytesBetween } = (isJournal ? journalPages : writeAheadPages)(readHeader(log))
+  if (pageBytes === 0) return 0
+  for (let position = firstPage; position < logBytes; position += pageBytes + bytesBetween) {
+    const page = readHeader(log, position)
+    if (!page.toString("latin1").startsWith(DATABASE_START)) continue
     // Only the first page of a database begins like this. A journal has it as it was before the change.
-    if (page.toString("latin1", 0, 16) === "SQLite format 3\0") return page.readUInt32BE(24) - (isJournal ? 0 : 1)
+    return isJournal ? changeCountOf(page) : changeCountOf(page) - 1
   }
   return 0
 }
 
-function readBytes(path: string, position: number) {
-  const bytes = Buffer.alloc(100)
+/** Where a rollback journal has its pages: each stands between its number and its checksum. */
+function journalPages(header: Buffer) {
+  const [numberBytes, checksumBytes] = [4, 4]
+  const headerBytes = header.readUInt32BE(20)
+  return {
+    firstPage: headerBytes + numberBytes,
+    pageBytes: header.readUInt32BE(24),
+    bytesBetween: checksumBytes + numberBytes
+  }
+}
+
+/** Where a write-ahead log has its pages: each has a header of its own. */
+function writeAheadPages(header: Buffer) {
+  const [headerBytes, pageHeaderBytes] = [32, 24]
+  return { firstPage: headerBytes + pageHeaderBytes, pageBytes: header.readUInt32BE(8), bytesBetween: pageHeaderBytes }
+}
+
+function readHeader(path: string, position = 0) {
+  const bytes = Buffer.alloc(HEADER_BYTES)
   const file = openSync(path, "r")
   readSync(file, bytes, 0, bytes.length, position)
   closeSync(file)

@@ -1,9 +1,6 @@
 // The review of the agent's proposed edits in one LaTeX tab: the list, the current proposal, and the decisions.
 
-import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
-import { smallestChange } from "#common/latex/change.ts"
-import { findPlaces, locateLatexReviews } from "#common/latex/locate.ts"
-import { followEdits } from "#common/latex/place.ts"
+import { createComputed, createMemo, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { adjacentItem } from "#renderer/kit/list/adjacent.ts"
 import { createDecisions } from "#renderer/latex/review/decisions.ts"
@@ -14,7 +11,8 @@ import {
   type ReviewProps
 } from "#renderer/latex/review/latex-review-context.ts"
 import { createListing } from "#renderer/latex/review/listing.ts"
-import { createsFile, type LatexPendingEdit, RELOCATE_AFTER_MS } from "#renderer/latex/review/records.ts"
+import { createConflicts } from "#renderer/latex/review/proposal-conflicts.ts"
+import { createsFile, type LatexPendingEdit } from "#renderer/latex/review/records.ts"
 
 export type LatexReview = ReturnType<typeof createLatexReview>
 
@@ -82,43 +80,4 @@ export function createLatexReview(props: ReviewProps, tab: ReviewedTab) {
     reload,
     ...decisions
   }
-}
-
-/** `conflict` is for views, and is updated only after a pause in typing. */
-function createConflicts({ state }: ReviewedTab, edits: () => readonly LatexPendingEdit[]) {
-  /** The proposals at their positions in the last examined text. The list doesn't include the latest typing. */
-  let last: { text: string; edits: readonly LatexPendingEdit[] } = { text: "", edits: [] }
-
-  function findConflicts() {
-    if (state.loading) return new Set<string>()
-    const text = state.content
-    const change = smallestChange(last.text, text)
-    const pending = last.edits.map((place) => ({ place }))
-    const followed = change ? followEdits(pending, last.text, text, [[change]]) : last.edits
-    const listedRanges = findPlaces(text, edits())
-    const places = edits().map((edit, index) => {
-      const range = listedRanges[index]
-      const lastIndex = last.edits.findIndex(({ id }) => id === edit.id)
-      const isListed = range && text.slice(range.from, range.to) === edit.oldText
-      return { ...edit, ...(!isListed && followed[lastIndex]) }
-    })
-    last = { text, edits: places }
-    const ranges = locateLatexReviews(text, places)
-    return new Set(places.flatMap(({ id }, index) => (ranges[index] ? [] : [id])))
-  }
-
-  const [pauseCount, setPauseCount] = createSignal(0)
-  createEffect(
-    on(
-      () => state.content,
-      () => {
-        if (edits().length === 0) return
-        const timer = setTimeout(() => setPauseCount((count) => count + 1), RELOCATE_AFTER_MS)
-        onCleanup(() => clearTimeout(timer))
-      }
-    )
-  )
-  const conflicts = createMemo(on([edits, pauseCount, () => state.loading], findConflicts))
-
-  return { findConflicts, conflict: (edit: LatexPendingEdit) => conflicts().has(edit.id) }
 }

@@ -31,7 +31,7 @@ export async function startOnDesktop(api: DesktopApi) {
     createDesktopMemoryRouter(platform),
     // Requested before the account, so that the services are known when the account arrives.
     api.quorvel.services().then((services) => Object.assign(platform, cloudAbilities(api.quorvel, services)))
-  ])
+  ]).then(([http, defaultServer, { router, startOn }]) => ({ http, defaultServer, router, startOn }))
   // Checks the server while the texts are loading. The interface then uses the cached result.
   function checkHealthEarly(server: SidecarConnection) {
     void shareHealthCheck(server, platform.fetch)
@@ -52,10 +52,10 @@ export async function startOnDesktop(api: DesktopApi) {
       http
     })
     const [loaded] = createResource(() => initialData)
-    const startServer = createStartServer(() => loaded()?.[1])
+    const startServer = createStartServer(() => loaded()?.defaultServer)
     return (
       <Show when={startServer() ? loaded() : undefined} keyed fallback={<Starting />}>
-        {([http, , { router, startOn }]) => (
+        {({ http, router, startOn }) => (
           <AppInterface
             defaultServer={startServer() ?? LOCAL_SERVER_KEY}
             servers={[localConnection(http), ...readyWslConnections(wsl.data, t("wsl.server.label"))]}

@@ -51,15 +51,18 @@ export function linesOfDiff(diff: FileDiffMetadata, side: SelectionSide = "addit
 function newLineAt(diff: FileDiffMetadata, oldLine: number) {
   let shift = 0
   for (const hunk of diff.hunks) {
-    let oldAt = hunk.deletionStart + (hunk.deletionCount === 0 ? 1 : 0)
+    // A hunk that only adds lines starts at the line above them.
+    let oldAt = hunk.deletionCount === 0 ? hunk.deletionStart + 1 : hunk.deletionStart
     for (const [index, block] of hunk.hunkContent.entries()) {
       if (oldLine < oldAt) return oldLine + shift
       const [removed, added] =
         block.type === "context" ? [block.lines, block.lines] : [block.deletions, block.additions]
       if (oldLine < oldAt + removed) {
-        // Unchanged lines follow a change, unless it ends the file.
-        const endsFile = added === 0 && hunk === diff.hunks.at(-1) && index === hunk.hunkContent.length - 1
-        return oldAt + shift + (endsFile ? -1 : Math.min(oldLine - oldAt, Math.max(added - 1, 0)))
+        const newAt = oldAt + shift
+        const endsFile = hunk === diff.hunks.at(-1) && index === hunk.hunkContent.length - 1
+        // The line below takes the place of deleted ones. At the end of the file there is only the line above.
+        if (added === 0) return endsFile ? newAt - 1 : newAt
+        return newAt + Math.min(oldLine - oldAt, added - 1)
       }
       oldAt += removed
       shift += added - removed

@@ -35,12 +35,16 @@ export const parseChange = ({ path, patch, text }: ChangeSource) =>
 /** Returns a valid patch of the first `count` lines. */
 export function patchHead(patch: string, count: number) {
   const lines = patch.split("\n", count + 1)
-  const at = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
-  if (lines.length <= count || at < 0) return patch
-  const remaining = lines.slice(at + 1, count).filter((line) => !line.startsWith("@@ "))
-  const lineCounts = [/^[ -]/, /^[ +]/].map((side) => remaining.filter((line) => side.test(line)).length)
-  const header = lines[at]!.replace(/^@@ -(\d+)\S* \+(\d+)\S*/, `@@ -$1,${lineCounts[0]} +$2,${lineCounts[1]}`)
-  return [...lines.slice(0, at), header, ...remaining, ""].join("\n")
+  // A header in the last of these lines has no lines of its own, and is left out.
+  const lastHunk = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
+  if (lines.length <= count || lastHunk < 0) return patch
+  const remaining = lines.slice(lastHunk + 1, count).filter((line) => !line.startsWith("@@ "))
+  const countLines = (side: RegExp) => remaining.filter((line) => side.test(line)).length
+  const header = lines[lastHunk]!.replace(
+    /^@@ -(\d+)\S* \+(\d+)\S*/,
+    `@@ -$1,${countLines(/^[ -]/)} +$2,${countLines(/^[ +]/)}`
+  )
+  return [...lines.slice(0, lastHunk), header, ...remaining, ""].join("\n")
 }
 
 /**
@@ -72,12 +76,16 @@ export function completePatchContents(patch: string) {
   for (const [index, line] of hunk.lines.entries()) {
     if (line.startsWith("\\")) continue
     if (!/^[-+ ]/.test(line)) return undefined
-    const text = line.slice(1) + (hunk.lines[index + 1]?.startsWith("\\") ? "" : "\n")
+    const text = textAt(hunk.lines, index)
     if (!line.startsWith("+")) texts.before += text
     if (!line.startsWith("-")) texts.after += text
   }
   return texts
 }
+
+/** Returns a line without its mark. The comment "\ No newline at end of file" refers to the line above it. */
+const textAt = (lines: readonly string[], index: number) =>
+  lines[index]!.slice(1) + (lines[index + 1]?.startsWith("\\") ? "" : "\n")
 
 /** Adds the header that the diff view's parser needs. */
 function patchInput(path: string, patch: string) {
@@ -89,21 +97,26 @@ function patchInput(path: string, patch: string) {
 
 /** Undoes the patch. Line endings and the byte order mark are ignored, as version control may have seen others. */
 function textBefore(hunks: StructuredPatch["hunks"], after: string) {
-  const withoutLineEnd = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
-  const lines = after.match(/[^\n]*\n|[^\n]+/g) ?? []
+  const withoutLineEnd = (line: string) => line.replace(/^\uFEFF|\r?\n?$/g, "")
+  const presentLines = after.match(/[^\n]*\n|[^\n]+/g) ?? []
   const before = [] as string[]
   let at = 0
   for (const hunk of hunks) {
-    before.push(lines.slice(at, hunk.newStart - 1).join(""))
-    at = hunk.newStart - 1
+    const hunkStart = hunk.newStart - 1
+    before.push(presentLines.slice(at, hunkStart).join(""))
+    at = hunkStart
     for (const [index, line] of hunk.lines.entries()) {
       if (line.startsWith("\\")) continue
-      if (line.startsWith("-")) before.push(line.slice(1) + (hunk.lines[index + 1]?.startsWith("\\") ? "" : "\n"))
-      else if (withoutLineEnd(lines[at++]) !== withoutLineEnd(line.slice(1))) return undefined
-      else if (!line.startsWith("+")) before.push(lines[at - 1]!)
+      if (line.startsWith("-")) {
+        before.push(textAt(hunk.lines, index))
+        continue
+      }
+      const presentLine = presentLines[at++]
+      if (presentLine === undefined || withoutLineEnd(presentLine) !== withoutLineEnd(line.slice(1))) return undefined
+      if (!line.startsWith("+")) before.push(presentLine)
     }
   }
-  return before.join("") + lines.slice(at).join("")
+  return before.join("") + presentLines.slice(at).join("")
 }
 
 function firstFile(patch: string) {

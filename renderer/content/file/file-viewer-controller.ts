@@ -98,7 +98,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
 
   createEffect(
     on([view, content, annotations], ([codeView, shownContent, annotations], before) => {
-      if (codeView !== before?.[0] || shownContent !== before?.[1]) {
+      const [previousView, previousContent] = before ?? []
+      if (codeView !== previousView || shownContent !== previousContent) {
         cancelAnimationFrame(frame)
         awaitsLines = true
       }

@@ -3,6 +3,7 @@
 import { highlight } from "#common/search/highlight.ts"
 import { parseQuery } from "#common/search/query.ts"
 import { escapeHtml } from "#common/text/html.ts"
+import { splitMatches } from "#common/text/split-matches.ts"
 
 interface Run {
   text: string
@@ -17,10 +18,10 @@ const NAMED_ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quo
 
 export const plainText = (source: string) => decodeEntities(source.replace(TAG, ""))
 
-export function parseHighlights(source: string): Run[] {
-  const pieces = source.split(/(<em(?:\s[^<>]*)?>[^]*?<\/em>)/i)
-  return pieces.map((piece, index) => ({ text: plainText(piece), marked: index % 2 === 1 })).filter(({ text }) => text)
-}
+export const parseHighlights = (source: string): Run[] =>
+  splitMatches(source, /<em(?:\s[^<>]*)?>[^]*?<\/em>/gi)
+    .map(({ text, match }) => ({ text: plainText(text), marked: match !== undefined }))
+    .filter(({ text }) => text)
 
 /** Returns what is highlighted in a text, each word once. */
 export const matchesIn = (source: string) => [

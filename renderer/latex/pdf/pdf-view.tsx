@@ -11,6 +11,8 @@ import "./pdf-view.css"
 
 /** In PDF units. Used for boxes without a size. */
 const MIN_MARK_SIZE = { width: 40, height: 12 }
+/** How far a mark extends beyond its text on each side, in pixels. */
+const MARK_MARGIN = { x: 4, y: 3 }
 
 export function LatexPdfView(props: LatexPdfViewProps) {
   const { t } = useLanguage()
@@ -56,8 +58,8 @@ export function LatexPdfView(props: LatexPdfViewProps) {
 }
 
 const placeMark = ({ x, y, width, height }: PdfBox, scale: number) => ({
-  left: `${x * scale - 4}px`,
-  top: `${(y - (height || MIN_MARK_SIZE.height)) * scale - 3}px`,
-  width: `${Math.max(width, MIN_MARK_SIZE.width) * scale + 8}px`,
-  height: `${Math.max(height, MIN_MARK_SIZE.height) * scale + 6}px`
+  left: `${x * scale - MARK_MARGIN.x}px`,
+  top: `${(y - (height || MIN_MARK_SIZE.height)) * scale - MARK_MARGIN.y}px`,
+  width: `${Math.max(width, MIN_MARK_SIZE.width) * scale + 2 * MARK_MARGIN.x}px`,
+  height: `${Math.max(height, MIN_MARK_SIZE.height) * scale + 2 * MARK_MARGIN.y}px`
 })

@@ -36,12 +36,12 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
     if (area && contains(area, { x, y })) positions = [...positions, { x, y }].slice(-max)
   }
 
-  function delayFor() {
+  /** Returns how long to wait. A pointer that rests where it was delayed before isn't delayed again. */
+  function claimDelay() {
     const oldest = positions[0]
     const current = positions.at(-1)
     const area = options.enabled() && options.active() ? options.el()?.getBoundingClientRect() : undefined
     if (!area || !oldest || !current || positions.length < 2 || !contains(area, oldest)) return 0
-    // The pointer rests on the item.
     if (lastDelayedPosition && current.x === lastDelayedPosition.x && current.y === lastDelayedPosition.y) return 0
     const isHeadingForFlyout = area.right - current.x <= edge || approaches(oldest, current, area, tolerance)
     lastDelayedPosition = isHeadingForFlyout ? current : undefined
@@ -50,7 +50,7 @@ export function createAim({ delay = 250, max = 4, tolerance = 80, edge = 18, ...
 
   function request(id: string) {
     if (!id || id === options.active()) return
-    const wait = options.active() ? delayFor() : 0
+    const wait = options.active() ? claimDelay() : 0
     if (wait === 0) return activate(id)
     cancel()
     const timer = setTimeout(() => {

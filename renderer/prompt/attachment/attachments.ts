@@ -46,12 +46,15 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
 
   /** Adds the files in the given order. Shows one warning, however many of them are unsupported. */
   function addAttachments(files: readonly (PickedFile | undefined)[], target = input.capture(), fromClipboard = false) {
-    const hideReading = files.map((file) => file && file.size > SLOW_FILE_BYTES && showReading(file.name, target))
+    const entries = files.map((file) => ({
+      file,
+      hideReading: file && file.size > SLOW_FILE_BYTES ? showReading(file.name, target) : undefined
+    }))
     async function addAll() {
       const supported = []
-      for (const [index, file] of files.entries()) {
+      for (const { file, hideReading } of entries) {
         supported.push(file ? await add(file, target, fromClipboard).catch(showFailureOf(file)) : false)
-        if (hideReading[index]) hideReading[index]()
+        hideReading?.()
       }
       if (!supported.includes(false)) return
       const description = t("prompt.toast.pasteUnsupported.description")

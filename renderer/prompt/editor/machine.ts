@@ -148,7 +148,7 @@ function handleInput(state: PromptInputState, record: Readonly<PromptRecord>, cl
   const mention = mentionQuery(record, classic)
   if (mention) return result({ ...state, popover: { type: "context", query: mention.query } })
   const query = slashWord(text)
-  if (query?.length === text.length - 1) return result({ ...state, popover: { type: "command-inline", query } })
+  if (query === text.slice(1)) return result({ ...state, popover: { type: "command-inline", query } })
   return result(isMenu(state.popover) ? state : { ...state, popover: closed })
 }
 

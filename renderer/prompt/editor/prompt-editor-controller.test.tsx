@@ -309,14 +309,14 @@ test("text that a recalled prompt has replaced survives a crash", async () => {
   paste(picture())
   await expect.poll(cards).toBe(1)
   await userEvent.keyboard("{ArrowUp}")
-  const left = snapshot(prompt.store[0])
+  const left = snapshot(prompt.record)
   await userEvent.keyboard("{End}{ArrowDown}")
   expect([cards(), notices()]).toEqual([1, []])
 
   const id = await createSession(server)
   const stored = prompt.capture({ dir: base64Encode(server.directory), id })
   await stored.ready.promise
-  stored.store[1]((draft) => Object.assign(draft, left))
+  stored.update((draft) => Object.assign(draft, left))
   show(id)
   await expect.poll(notices).toEqual(["你刚才输入的内容还在"])
   await userEvent.keyboard("{Control>}a{/Control}{Backspace}{ArrowUp}")

@@ -97,7 +97,7 @@ export function createPromptEditorController(input: ControllerInput) {
 
   // Text is displaced if two windows changed it at once, or it was typed before the stored text loaded.
   createEffect(() => {
-    const displaced = prompt.ready() && prompt.store[0].displaced
+    const displaced = prompt.ready() && prompt.record.displaced
     if (displaced) untrack(() => keepDisplaced(displaced))
   })
 
@@ -122,7 +122,7 @@ export function createPromptEditorController(input: ControllerInput) {
 
   /** Keeps the recalled prompt, and saves the one that it has replaced in the history. */
   function endBrowsing() {
-    const replaced = normalizePromptHistoryEntry(shownPrompt.store[0].replaced)
+    const replaced = normalizePromptHistoryEntry(shownPrompt.record.replaced)
     browsing = undefined
     if (!replaced) return
     setReplaced(undefined)
@@ -131,16 +131,15 @@ export function createPromptEditorController(input: ControllerInput) {
 
   function keepDisplaced(texts: readonly Prompt[]) {
     for (const text of texts) input.keepUnsentPrompt(text, [])
-    prompt.store[1]((draft) => (draft.displaced = undefined))
+    prompt.update((draft) => (draft.displaced = undefined))
   }
 
-  const setReplaced = (entry: PromptHistoryEntry | undefined) =>
-    shownPrompt.store[1]((draft) => (draft.replaced = entry))
+  const setReplaced = (entry: PromptHistoryEntry | undefined) => shownPrompt.update((draft) => (draft.replaced = entry))
 
   /** Returns true if the event was a key that has been handled. */
   function dispatch(event: PromptInputEvent) {
     const before = untrack(state)
-    const { state: next, commands, handled } = transitionPromptInput(before, event, prompt.store[0], input.classic)
+    const { state: next, commands, handled } = transitionPromptInput(before, event, prompt.record, input.classic)
     if (event.type !== "popover.results") isChoiceWaiting = false
     if (next.mode !== before.mode) endBrowsing()
     batch(() => {
@@ -168,13 +167,11 @@ export function createPromptEditorController(input: ControllerInput) {
         addPart(textPart(command.value))
         return surface()?.setCaret(promptLength(prompt.current()))
       case "draft.allowMessage":
-        return prompt.store[1]((draft) => (draft.mayBeMessage = true))
+        return prompt.update((draft) => (draft.mayBeMessage = true))
       case "draft.addText":
         return addPart(textPart(command.value))
       case "mention.add":
-        return (
-          command.item.mention && addPart(command.item.mention, mentionQuery(prompt.store[0], input.classic)?.start)
-        )
+        return command.item.mention && addPart(command.item.mention, mentionQuery(prompt.record, input.classic)?.start)
       case "focus.editor":
         return surface()?.focus()
       case "suggestion.select": {

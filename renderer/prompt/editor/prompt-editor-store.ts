@@ -20,7 +20,7 @@ export function createPromptEditorStore(prompt: PromptState) {
     attachments,
     /** Replaces everything except the attachments. */
     setInline,
-    setCursor: (cursor: number) => prompt.store[1]((draft) => (draft.cursor = cursor)),
+    setCursor: (cursor: number) => prompt.update((draft) => (draft.cursor = cursor)),
     /** Replaces the text. Mentions stay, behind the new text. */
     setText(content: string) {
       const mentions = prompt.current().filter((part) => part.type === "file" || part.type === "agent")

@@ -135,7 +135,7 @@ function seed({ sync }: TargetServer, session: Session) {
 
 /** Copies what the user types in the draft's editor until the session's page has replaced it. */
 function keepCopying(from: PromptSession, to: PromptSession) {
-  const copy = () => to.store[1]((draft) => Object.assign(draft, snapshot(from.store[0])))
+  const copy = () => to.update((draft) => Object.assign(draft, snapshot(from.record)))
   copy()
   return createRoot((stop) => {
     // The draft is also emptied when it is discarded, which must not be copied.

@@ -23,7 +23,7 @@ export function takePrompt(
     for (const { key } of context) target.context.remove(key)
   })
 
-  const { unconfirmed } = from.store[0]
+  const { unconfirmed } = from.record
   const isReplaced = () => !arePromptsEqual(target.current(), emptyPrompt)
 
   return {
@@ -48,7 +48,7 @@ export function takePrompt(
 }
 
 /** Remembers that this content may have arrived with that id. Stored with the prompt, so that it survives a reload. */
-export function setUnconfirmed({ store: [, update] }: PromptState, content: Content, messageID: string | undefined) {
+export function setUnconfirmed({ update }: PromptState, content: Content, messageID: string | undefined) {
   update((draft) => (draft.unconfirmed = messageID ? { checksum: checksumOf(content), messageID } : undefined))
 }
 

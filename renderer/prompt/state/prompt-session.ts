@@ -85,8 +85,8 @@ export async function movePrompt(from: PromptSession, to: PromptSession, beforeM
   await Promise.all([from.ready.promise, to.ready.promise])
   if (to.dirty() || !hasPromptContent(from)) return
   beforeMove?.()
-  to.store[1]((record) => Object.assign(record, snapshot(from.store[0])))
-  from.store[1]((record) => Object.assign(record, promptStore()))
+  to.update((record) => Object.assign(record, snapshot(from.record)))
+  from.update((record) => Object.assign(record, promptStore()))
 }
 
 /** A session has a tab even if the window doesn't list it. */

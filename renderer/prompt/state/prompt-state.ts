@@ -42,10 +42,12 @@ interface PromptModel extends ModelKey {
   variant?: string | null | undefined
 }
 
-type Update = State<PromptRecord>[1]
+type Update = (change: (draft: PromptRecord) => void) => void
 
 export interface PromptState {
-  store: State<PromptRecord>
+  /** Everything that is stored of the prompt. */
+  record: Readonly<PromptRecord>
+  update: Update
   /** `set` and `reset` replace this list. */
   current: () => Prompt
   cursor: () => number | undefined
@@ -72,10 +74,13 @@ export const promptStore = (
 })
 
 /** `updateExceptText` changes everything except the text: the model and the context items. */
-export function createPromptStateValue(store: State<PromptRecord>, updateExceptText = store[1]): PromptState {
-  const [record, update] = store
+export function createPromptStateValue(
+  [record, update]: State<PromptRecord>,
+  updateExceptText: Update = update
+): PromptState {
   const state: PromptState = {
-    store,
+    record,
+    update,
     current: () => record.prompt,
     cursor: () => record.cursor,
     dirty: () => !arePromptsEqual(record.prompt, DEFAULT_PROMPT),

@@ -58,9 +58,10 @@ function createPrompt(): PromptContext {
   return {
     ready,
     capture,
-    get store() {
-      return current().store
+    get record() {
+      return current().record
     },
+    update: (change) => current().update(change),
     current: () => current().current(),
     cursor: () => current().cursor(),
     dirty: () => current().dirty(),

@@ -3,6 +3,6 @@
  * are punctuation unless a Latin word follows.
  */
 export function slashWord(text: string) {
-  const match = /^(?:\/(\S*)|[、／]([a-z][!-~]*))(?!\S)/i.exec(text)
-  return match?.[1] ?? match?.[2]
+  const [, word, latinWord] = /^(?:\/(\S*)|[、／]([a-z][!-~]*))(?!\S)/i.exec(text) ?? []
+  return word ?? latinWord
 }

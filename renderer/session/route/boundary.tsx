@@ -127,10 +127,10 @@ function useUnsentPrompt(tab: SessionTab) {
   async function move() {
     await prompt.ready.promise
     // Copies it before the page is left, because the data of a deleted conversation is removed with its last page.
-    const unsentState = snapshot(prompt.store[0])
+    const unsentState = snapshot(prompt.record)
     const draft = await tabs.newDraft(place!)
-    tabPrompt(tabs, draft, scope, draft).store[1]((record) => void Object.assign(record, unsentState))
-    prompt.store[1]((record) => void Object.assign(record, promptStore()))
+    tabPrompt(tabs, draft, scope, draft).update((record) => void Object.assign(record, unsentState))
+    prompt.update((record) => void Object.assign(record, promptStore()))
     await closeTab(tab)
   }
   return { dirty: prompt.dirty, move }

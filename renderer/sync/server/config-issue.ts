@@ -20,8 +20,8 @@ function translateMessage(message: string, t: Translator["t"]) {
   if (text) return t(text)
   const expected = /^Expected (.+)$/.exec(message)?.[1]
   if (!expected) return message
-  const minimum = /^a value greater than (or equal to )?(\d+)$/.exec(expected)
-  if (minimum) return t(minimum[1] ? "error.config.atLeast" : "error.config.moreThan", { minimum: minimum[2] ?? "" })
+  const [, orEqual, minimum] = /^a value greater than (or equal to )?(\d+)$/.exec(expected) ?? []
+  if (minimum) return t(orEqual ? "error.config.atLeast" : "error.config.moreThan", { minimum })
   const values = expected.split(" | ").map((type) => describeType(type, t))
   // Other types have names that only the server's code explains.
   if (values.includes(undefined)) return t("error.config.wrongValue")

@@ -58,9 +58,15 @@ export function changeStyle(from: Style, to: Style) {
 
 const flagsIn = (mask: number) => FLAGS.filter((_, bit) => mask & (1 << bit))
 
-function colorCodes(value: number, base: 30 | 40) {
-  if (value >= DIRECT) return [base + 8, 2, (value >> 16) & 255, (value >> 8) & 255, value & 255]
-  if (value >= 16) return [base + 8, 5, value]
-  if (value >= 8) return [base + 60 + value - 8]
-  return [value < 0 ? base + 9 : base + value]
+/** Offsets from the code of a layer's first color. After `extended`, the color itself follows in one of two forms. */
+const OFFSETS = { extended: 8, default: 9, bright: 60 }
+const FORMS = { rgb: 2, index: 5 }
+
+/** The palette begins with eight normal colors and their bright versions. */
+function colorCodes(value: number, layer: 30 | 40) {
+  if (value >= DIRECT)
+    return [layer + OFFSETS.extended, FORMS.rgb, (value >> 16) & 255, (value >> 8) & 255, value & 255]
+  if (value >= 16) return [layer + OFFSETS.extended, FORMS.index, value]
+  if (value >= 8) return [layer + OFFSETS.bright + value - 8]
+  return [layer + (value < 0 ? OFFSETS.default : value)]
 }

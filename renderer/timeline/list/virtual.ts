@@ -126,7 +126,9 @@ export function createVirtualRows(input: {
       ([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to
     )
     const anchor = inView.find(([, row]) => row.isMeasured) ?? inView[0]
-    return anchor ? topOf(anchor[0])! - anchor[1].top : postponedShift
+    if (!anchor) return postponedShift
+    const [key, { top }] = anchor
+    return topOf(key)! - top
   }
 
   function topOf(key: string) {

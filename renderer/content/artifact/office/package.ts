@@ -38,13 +38,14 @@ export async function rewriteParts(
 
 /** Replaces elements that aren't nested in each other. One pattern for both tags would take hours on a hostile file. */
 export function replaceElements(xml: string, name: string, replace: (inner: string) => string | undefined) {
-  const [result = "", ...pieces] = xml.split(new RegExp(`(<${name}(?:\\s[^<>]*)?>)`))
-  const end = `</${name}>`
-  return pieces.reduce((before, piece, index) => {
-    if (index % 2 === 0) return before
-    const start = pieces[index - 1]!
-    const length = piece.indexOf(end)
-    const replaced = length < 0 ? undefined : replace(piece.slice(0, length))
-    return before + (replaced === undefined ? start + piece : replaced + piece.slice(length + end.length))
-  }, result)
+  const startTags = [...xml.matchAll(new RegExp(`<${name}(?:\\s[^<>]*)?>`, "g"))]
+  const endTag = `</${name}>`
+  const sections = startTags.map(({ 0: startTag, index }, at) => {
+    const nextStart = startTags[at + 1]?.index
+    const following = xml.slice(index + startTag.length, nextStart)
+    const length = following.indexOf(endTag)
+    const replaced = length < 0 ? undefined : replace(following.slice(0, length))
+    return replaced === undefined ? startTag + following : replaced + following.slice(length + endTag.length)
+  })
+  return xml.slice(0, startTags[0]?.index) + sections.join("")
 }

@@ -4,6 +4,13 @@ import { serveWorkerJob } from "#renderer/content/artifact/worker/serve.ts"
 const MAX_PIXELS = 20_000_000
 const MAX_PAGES = 200
 
+/** Offsets in the file. */
+const HEADER = { byteOrder: 0, signature: 2, firstDirectory: 4 }
+const LITTLE_ENDIAN = 0x4949
+const SIGNATURE = 42
+/** Each page has a directory: the number of its entries, the entries, and the offset of the next directory. */
+const DIRECTORY_BYTES = { entryCount: 2, entry: 12 }
+
 // For CMYK pictures the decoder reads `window`, which a worker lacks.
 Object.assign(globalThis, { window: globalThis })
 
@@ -26,10 +33,13 @@ serveWorkerJob(async ({ bytes, page }: { bytes: Uint8Array<ArrayBuffer>; page: n
 
 /** Limits the number of pages: the decoder would follow a circular chain of pages until the memory is full. */
 function checkPages(file: DataView) {
-  const littleEndian = file.getUint16(0) === 0x4949
-  if (file.getUint16(2, littleEndian) !== 42) throw new Error("document")
-  for (let offset = file.getUint32(4, littleEndian), pages = 1; offset !== 0; pages++) {
+  const isLittleEndian = file.getUint16(HEADER.byteOrder) === LITTLE_ENDIAN
+  if (file.getUint16(HEADER.signature, isLittleEndian) !== SIGNATURE) throw new Error("document")
+  let directory = file.getUint32(HEADER.firstDirectory, isLittleEndian)
+  for (let pages = 1; directory !== 0; pages++) {
     if (pages > MAX_PAGES) throw new Error("size")
-    offset = file.getUint32(offset + 2 + 12 * file.getUint16(offset, littleEndian), littleEndian)
+    const entryCount = file.getUint16(directory, isLittleEndian)
+    const end = directory + DIRECTORY_BYTES.entryCount + entryCount * DIRECTORY_BYTES.entry
+    directory = file.getUint32(end, isLittleEndian)
   }
 }

@@ -14,6 +14,8 @@ const addressEnd = new RegExp(`[${marks}]|(?<![/=#_\\p{Script=Han}-])\\p{Script=
 
 /** Distances within which the end of an emphasis is searched, the shorter one first. */
 const REACHES = [200, 8000]
+/** The lexer also looks at the delimiters and the character before an emphasis. */
+const LOOKBEHIND = 4
 
 export const chinese: MarkedExtension = {
   tokenizer: {
@@ -24,7 +26,8 @@ export const chinese: MarkedExtension = {
       // Masking the whole rest for each delimiter would take seconds in a long paragraph.
       for (const reach of REACHES) {
         const text = source.slice(0, reach)
-        const mask = masked.slice(Math.max(0, start - 4), start) + maskFurther(text, masked.slice(start, start + reach))
+        const maskBefore = masked.slice(Math.max(0, start - LOOKBEHIND), start)
+        const mask = maskBefore + maskFurther(text, masked.slice(start, start + reach))
         const emphasis = Tokenizer.prototype.emStrong.call(this, text, mask, opens ? " " : before)
         if (text === source || (emphasis && emphasis.raw.length < reach / 2)) return emphasis
       }

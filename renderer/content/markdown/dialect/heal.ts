@@ -3,7 +3,8 @@ import { readFormula, unfinishedFormula } from "#renderer/content/markdown/diale
 /** Completes or holds back what the end of a streamed text leaves open, so that it looks as it soon will. */
 export function heal(text: string) {
   const fences = [...text.matchAll(/^[ \t>]*(?:(?:[-*+]|\d+[.)]) +)?(?:`{3,}[^`\n]*|~{3,}.*)$/gm)]
-  if (fences.length % 2 === 1 || /^ {0,3}<svg\s/.test(text)) return text
+  const isInCode = fences.length % 2 === 1
+  if (isInCode || /^ {0,3}<svg\s/.test(text)) return text
   const lastFence = fences.at(-1)
   const gap = text.lastIndexOf("\n\n")
   const start = Math.max(gap < 0 ? 0 : gap + 2, lastFence ? lastFence.index + lastFence[0].length : 0)

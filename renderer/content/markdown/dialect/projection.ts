@@ -77,8 +77,10 @@ function settledCount(blocks: readonly ProjectedBlock[]) {
   return opener < 0 ? Math.max(0, blocks.length - 2) : reach + opener
 }
 
-const opensFormula = (raw: string) =>
-  raw.split("$$").length % 2 === 0 || raw.lastIndexOf("\\[") > raw.lastIndexOf("\\]")
+function opensFormula(raw: string) {
+  const delimiters = raw.match(/\$\$/g) ?? []
+  return delimiters.length % 2 === 1 || raw.lastIndexOf("\\[") > raw.lastIndexOf("\\]")
+}
 
 /** Returns one piece per token. The content of an HTML element stays in the piece that opens it. */
 function splitBlocks(text: string): { token: Token | undefined; raw: string }[] {

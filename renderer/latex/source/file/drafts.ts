@@ -58,12 +58,13 @@ export function createDrafts(
   }
 
   createComputed(
-    on([() => state.path, () => state.content, () => state.saved], ([, content, saved], before) => {
+    on([() => state.saved, () => state.content, () => state.path], ([saved, content], before) => {
+      const [previouslySaved] = before ?? []
       if (isUnsaved()) {
         shown.add(content)
         timer ??= setTimeout(updateDraft, KEEP_AFTER_MS)
       } else {
-        if (saved !== before?.[2]) shown.reset()
+        if (saved !== previouslySaved) shown.reset()
         updateDraft()
       }
     })

@@ -24,14 +24,15 @@ export function stepOverCaretAnchors(element: HTMLElement, direction: "forward" 
   const selection = getSelection()
   if (!range || !selection) return
   const segmentBehindAnchor = (offset: number) =>
-    readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
+    readSegments(element).findLast(({ start, startInNode }) => startInNode > 0 && start === offset)
   if (!segmentBehindAnchor(range.start) && !segmentBehindAnchor(range.end)) return
   const [anchor, focus] = selection.direction === "backward" ? [range.end, range.start] : [range.start, range.end]
   const segment = direction === "forward" ? segmentBehindAnchor(focus) : undefined
-  const to: Point = segment ? [segment.node, segment.from] : pointAt(element, focus)
+  const focusPoint: Point = segment ? [segment.node, segment.startInNode] : pointAt(element, focus)
+  const [node, offset] = focusPoint
   // Setting the selection ends the current undo step, even if the selection doesn't change.
-  if (selection.isCollapsed && selection.focusNode === to[0] && selection.focusOffset === to[1]) return
-  selection.setBaseAndExtent(...(anchor === focus ? to : pointAt(element, anchor)), ...to)
+  if (selection.isCollapsed && selection.focusNode === node && selection.focusOffset === offset) return
+  selection.setBaseAndExtent(...(anchor === focus ? focusPoint : pointAt(element, anchor)), node, offset)
 }
 
 /** Browsers scroll to a caret that was moved by keys, but not to one that was set by a script. */
@@ -55,8 +56,9 @@ function offsetOf(element: HTMLElement, [container, offset]: Point) {
   const caret = new Range()
   caret.setStart(container, offset)
   let position = 0
-  for (const { node, text, start, from } of readSegments(element)) {
-    if (node === container && node instanceof Text && offset <= from + text.length) return start + offset - from
+  for (const { node, text, start, startInNode } of readSegments(element)) {
+    const isInRun = node === container && node instanceof Text && offset <= startInNode + text.length
+    if (isInRun) return start + offset - startInNode
     if (node === container.childNodes[offset]) return start
     if (caret.comparePoint(node, 0) > 0) break
     position = start + text.length
@@ -68,9 +70,9 @@ function pointAt(element: HTMLElement, offset: number): Point {
   const segments = readSegments(element)
   const segment = segments.find(({ start, text }) => offset <= start + text.length) ?? segments.at(-1)
   if (!segment) return [element, 0]
-  const { node, text, start, from } = segment
+  const { node, text, start, startInNode } = segment
   const offsetInSegment = Math.max(0, Math.min(offset - start, text.length))
-  if (node instanceof Text) return [node, from + offsetInSegment]
+  if (node instanceof Text) return [node, startInNode + offsetInSegment]
   const parent = node.parentNode ?? element
   return [parent, [...parent.childNodes].indexOf(node) + (offsetInSegment > 0 ? 1 : 0)]
 }

@@ -9,8 +9,8 @@ interface Segment {
   node: Text | HTMLElement
   text: string
   start: number
-  /** The run's start in its text node. If it is above 0, the run follows a caret anchor. */
-  from: number
+  /** Above 0 if the run follows a caret anchor in its text node. */
+  startInNode: number
 }
 
 export const DIRECTORY_MIME = "application/x-directory"
@@ -66,18 +66,18 @@ export function readSegments(root: HTMLElement) {
   let position = 0
   let isBlockOpen = false
 
-  function add(node: Segment["node"], text: string, from = 0) {
+  function add(node: Segment["node"], text: string, startInNode = 0) {
     if (!isBlockOpen && segments.length > 0) position++
     isBlockOpen = true
-    segments.push({ node, text, start: position, from })
+    segments.push({ node, text, start: position, startInNode })
     position += text.length
   }
 
   function addText(node: Text) {
-    let from = 0
+    let startInNode = 0
     for (const run of node.data ? node.data.split(CARET_ANCHOR) : []) {
-      add(node, run, from)
-      from += run.length + 1
+      add(node, run, startInNode)
+      startInNode += run.length + CARET_ANCHOR.length
     }
   }
 

@@ -17,6 +17,11 @@ interface Props {
   readRestOfTurn: (sessionID: string, promptID: string) => AsyncIterable<readonly StoredMessage[]>
 }
 
+interface TurnStart {
+  promptID: string
+  messages: readonly StoredMessage[]
+}
+
 /** The costs of a draft. */
 const DRAFT_BILL: SessionBill = {
   sessionID: "",
@@ -44,8 +49,7 @@ function createSessionBilling(props: Props) {
   let isDisposed = false
   let failures = 0
   let timer: number | undefined
-  /** What the page lacks of its oldest turn, with only those parts that have started a task. */
-  let turnStart: { promptID?: string; messages: readonly StoredMessage[] } = { messages: [] }
+  let knownTurnStart: TurnStart | undefined
 
   function scheduleRefresh(delayMs: number) {
     clearTimeout(timer)
@@ -57,9 +61,9 @@ function createSessionBilling(props: Props) {
     if (isDisposed || isRequesting || !sessionID || !billing || document.hidden) return
     const isFresh = freshness.capture()
     isRequesting = true
-    await readTurnStart(sessionID).catch(logFailure("read the rest of a turn"))
+    const turnStart = await readTurnStart(sessionID).catch(logFailure("read the rest of a turn"))
     const answer = await billing
-      .sessionBilling(sessionID, listTurns())
+      .sessionBilling(sessionID, listTurns(turnStart))
       .catch(logFailure("ask what the session has cost"))
     isRequesting = false
     if (!isFresh()) return refresh()
@@ -69,20 +73,23 @@ function createSessionBilling(props: Props) {
     scheduleRefresh(POLL_MS * 2 ** failures)
   }
 
-  async function readTurnStart(sessionID: string) {
+  /** Returns what the page lacks of its oldest turn, with only those parts that have started a task. */
+  async function readTurnStart(sessionID: string): Promise<TurnStart | undefined> {
     const promptID = props.messages[0]?.id
-    if (!promptID || promptID === turnStart.promptID) return
+    if (!promptID || promptID === knownTurnStart?.promptID) return knownTurnStart
     const messages: StoredMessage[] = []
     for await (const page of props.readRestOfTurn(sessionID, promptID))
       messages.unshift(
         ...page.map(({ info, parts }) => ({ info, parts: parts.filter((part) => taskOf(part).length > 0) }))
       )
-    if (sessionID === props.sessionID) turnStart = { promptID, messages }
+    const turnStart = { promptID, messages }
+    if (sessionID === props.sessionID) knownTurnStart = turnStart
+    return turnStart
   }
 
-  function listTurns() {
+  function listTurns(turnStart: TurnStart | null | undefined) {
     const { messages, parts } = untrack(() => ({ messages: props.messages, parts: props.parts }))
-    const start = messages[0]?.id === turnStart.promptID ? turnStart.messages : []
+    const start = turnStart && messages[0]?.id === turnStart.promptID ? turnStart.messages : []
     // Some of them may have been loaded since.
     const loaded = new Set(messages.map(({ id }) => id))
     const missing = start.filter(({ info }) => !loaded.has(info.id))

@@ -21,7 +21,8 @@ import {
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   /** A tool call reports its page again with every message, but must open it only once. */
   const openedPages = new Set<string>()
-  function isFirstReport({ operationID }: ScholarOpenEvent, path: string) {
+  /** Returns whether this is the page's first report. */
+  function recordReport({ operationID }: ScholarOpenEvent, path: string) {
     if (operationID === undefined) return true
     const page = `${operationID} ${path}`
     const isNew = !openedPages.has(page)
@@ -47,7 +48,8 @@ export function routeScholarPages({ state, setState }: ShellStore, native: Shell
     const { id, path } = event.location
     if (id !== "chat" || !path || !isForVisibleConversation(state, event) || !validProductPath(id, path)) return
     followRoundtable(event, path)
-    if (!isFirstReport(event, path) || isDismissed(state, event)) return
+    const isFirstReport = recordReport(event, path)
+    if (!isFirstReport || isDismissed(state, event)) return
     if (state.panel === "question" && state.scholarPath === path) return
     setState({
       ...revealPatch(state.panel !== "question"),

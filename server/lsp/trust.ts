@@ -58,10 +58,10 @@ const maxFolders = 500
 /** Searches above the open folder, then breadth-first below it. */
 const findSignsAround = Effect.fnUntraced(function* (instance: ProjectFolders, programs: readonly Program[]) {
   const found: SignsByProgram = new Map()
-  yield* findSignsAbove(dirname(instance.directory), programs, instance, found)
+  yield* collectSignsAbove(dirname(instance.directory), programs, instance, found)
   const folders = [instance.directory]
   for (const folder of folders) {
-    const entries = yield* findSignsIn(folder, programs, found)
+    const entries = yield* collectSignsIn(folder, programs, found)
     const subfolders = entries.filter(({ name, type }) => type === "directory" && !/^(node_modules|\.git)$/i.test(name))
     folders.push(...subfolders.slice(0, maxFolders - folders.length).map(({ name }) => join(folder, name)))
   }
@@ -82,16 +82,16 @@ export const findSign = Effect.fnUntraced(function* (
   const found: SignsByProgram = new Map()
   const programs = signs.length === 0 ? [] : [{ id: "", signs }]
   yield* instance === undefined
-    ? findSignsIn(folder, programs, found)
-    : findSignsAbove(folder, programs, instance, found)
+    ? collectSignsIn(folder, programs, found)
+    : collectSignsAbove(folder, programs, instance, found)
   return found.get("")
 })
 
 /**
- * Outside the project, programs look only for packages and their manifests. The home directory and the folders above it
- * are skipped, since they hold the user's own files.
+ * Adds the signs in a folder and above it to `found`. Outside the project, programs look only for packages and their
+ * manifests. The home directory and the folders above it are skipped, since they hold the user's own files.
  */
-const findSignsAbove = Effect.fnUntraced(function* (
+const collectSignsAbove = Effect.fnUntraced(function* (
   start: string,
   programs: readonly Program[],
   instance: ProjectFolders,
@@ -99,7 +99,7 @@ const findSignsAbove = Effect.fnUntraced(function* (
 ) {
   const packagePrograms = programs.map(({ id, signs }) => ({ id, signs: signs.filter(isPackageSign) }))
   for (const folder of foldersUp(start).filter((folder) => !contains(folder, Path.home))) {
-    yield* findSignsIn(folder, contains(projectRoot(instance), folder) ? programs : packagePrograms, found)
+    yield* collectSignsIn(folder, contains(projectRoot(instance), folder) ? programs : packagePrograms, found)
   }
 })
 
@@ -108,7 +108,12 @@ const isPackageSign = (sign: Sign) =>
   sign.startsWith("node_modules") ||
   packageManagers.some(({ files }) => files.includes(sign))
 
-const findSignsIn = Effect.fnUntraced(function* (folder: string, programs: readonly Program[], found: SignsByProgram) {
+/** Adds the signs in a folder to `found`, and returns the folder's entries. */
+const collectSignsIn = Effect.fnUntraced(function* (
+  folder: string,
+  programs: readonly Program[],
+  found: SignsByProgram
+) {
   const fs = yield* FSUtil
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
   // Names are compared in lower case because many file systems ignore case. On the others both spellings can exist, so

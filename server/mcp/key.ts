@@ -17,7 +17,9 @@ export const hasNonAscii = (originalKey: string) => /\P{ASCII}/u.test(originalKe
 
 export function toolName(name: string) {
   const key = sanitize(name)
-  return key.length <= maxToolName ? key : `${key.slice(0, maxToolName - 7)}_${Hash.fast(key).slice(0, 6)}`
+  if (key.length <= maxToolName) return key
+  const ending = `_${Hash.fast(key).slice(0, 6)}`
+  return key.slice(0, maxToolName - ending.length) + ending
 }
 
 export const toolKey = (server: string, tool: string) => toolName(`${server}_${tool}`)

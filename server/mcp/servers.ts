@@ -272,17 +272,16 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return fork(Effect.asVoid(isOn ? switchOn(server) : switchOff(server)))
   }
 
-  /** The user's switch overrides the configuration until both say the same. */
-  const isOn = (name: string, { enabled }: McpConfig) => {
-    const configured = enabled !== false
-    if (switches.get(name) === configured) switches.delete(name)
-    return switches.get(name) ?? configured
-  }
-
   const firstTries: Fiber.Fiber<void>[] = []
   for (const [key, entry] of Object.entries(mcp)) {
-    if (entry.type === undefined) yield* Effect.logError("Ignoring MCP config entry without type", { key })
-    else firstTries.push(putServer(key, entry, isOn(key, entry)))
+    if (entry.type === undefined) {
+      yield* Effect.logError("Ignoring MCP config entry without type", { key })
+      continue
+    }
+    // The user's switch overrides the configuration until both say the same.
+    const isOnByConfig = entry.enabled !== false
+    if (switches.get(key) === isOnByConfig) switches.delete(key)
+    firstTries.push(putServer(key, entry, switches.get(key) ?? isOnByConfig))
   }
   const firstTriesEnded = Effect.forEach(firstTries, Fiber.await)
   const firstTriesOrTimeout = fork(Effect.timeoutOption(firstTriesEnded, turnWaitMs))

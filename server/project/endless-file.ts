@@ -21,21 +21,24 @@ export const findEndlessFile = (folder: string, delay: Duration.Input) =>
 
 async function search(folder: string, signal: AbortSignal) {
   let patternBytes = 0
-  const isEndless = async (path: string) => {
-    if (patternFile.test(path)) patternBytes += await sizeOf(path)
+  /** Returns whether git and ripgrep would never finish reading this file, or all that were added so far. */
+  const addFile = async (path: string) => {
+    const size = patternFile.test(path) ? await sizeOf(path) : 0
+    // Waiting within this line would lose what the search of another folder adds meanwhile.
+    patternBytes += size
     return patternBytes > maxPatternBytes || (await isDevice(path))
   }
   // These programs also read the lists of the folders above.
   for (let child = folder, parent = dirname(child); parent !== child; child = parent, parent = dirname(child))
     for (const name of [".gitignore", ".ignore", ".rgignore", ".gitattributes"])
-      if (await isEndless(join(parent, name))) return join(parent, name)
+      if (await addFile(join(parent, name))) return join(parent, name)
 
   const folders = [folder]
   const searchFolder = async (parent: string) => {
     for (const entry of await readdir(parent, { withFileTypes: true }).catch(() => [])) {
       const path = join(parent, entry.name)
       if (entry.isDirectory()) folders.push(path)
-      else if ((patternFile.test(path) || (insideGit.test(path) && !entry.isFile())) && (await isEndless(path)))
+      else if ((patternFile.test(path) || (insideGit.test(path) && !entry.isFile())) && (await addFile(path)))
         return path
     }
     return undefined

@@ -75,12 +75,9 @@ export async function findOutdated<A extends Approval>(
   project: Project
 ) {
   const found = approvals.filter(({ pattern }) => always.includes(pattern))
-  const changedFiles = await Promise.all(found.map((approval) => filesChangedAfter(approval, project)))
-  return found.flatMap((approval, index) => {
-    const files = changedFiles[index]!
-    const isOld = approval.id < startedAt && mayRun(commandOfRule(approval.pattern), "")
-    return files.length > 0 || isOld ? [{ approval, files }] : []
-  })
+  const changes = found.map(async (approval) => ({ approval, files: await filesChangedAfter(approval, project) }))
+  const isOld = ({ id, pattern }: Approval) => id < startedAt && mayRun(commandOfRule(pattern), "")
+  return (await Promise.all(changes)).filter(({ approval, files }) => files.length > 0 || isOld(approval))
 }
 
 /** Finds the files that commands name and that were changed after the request with this identifier. */

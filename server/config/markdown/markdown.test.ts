@@ -5,7 +5,7 @@ import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 import { defaultRules } from "#server/config/agent/built-in.ts"
 import { loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { parseFrontmatter } from "#server/config/markdown/front-matter.ts"
-import { files, hints, shell } from "#server/config/markdown/template.ts"
+import { files, hints, splitShell } from "#server/config/markdown/template.ts"
 import { evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { folderWith } from "#test/tool.ts"
@@ -126,7 +126,7 @@ it("finds the placeholders and file references of a template", () => {
     ["docs/引言.md", "../a.md"]
   )
   assert.deepStrictEqual(
-    shell(template).map(([, line]) => line),
+    splitShell(template).flatMap(({ command = [] }) => command),
     ["git status"]
   )
   assert.deepStrictEqual(hints(template), ["$1", "$10", "$2", "$ARGUMENTS"])

@@ -1,5 +1,7 @@
 // Finds placeholders, file names and shell commands in the text of a command or a prompt.
 
+import { splitMatches } from "#common/text/split-matches.ts"
+
 /** Finds every "@" with the name of a file or an agent, which is the first group of the match. */
 export const files = (template: string) => [...template.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g)]
 
@@ -14,8 +16,9 @@ export function readingsOf(name: string) {
 
 const nameEnd = /[，。；：！？、）》”]|(?<=(?:^|\.)[\w-]+)(?=\p{Script=Han})/gu
 
-/** Finds every "!" with a shell command in backticks, which is the first group of the match. */
-export const shell = (template: string) => [...template.matchAll(shellSpan)]
+/** Splits at every "!" with a shell command in backticks. */
+export const splitShell = (template: string) =>
+  splitMatches(template, shellSpan).map(({ text, match }) => ({ text, command: match?.[1] }))
 
 export const replaceShell = (template: string, replacement: (command: string) => string) =>
   template.replace(shellSpan, (_, command: string) => replacement(command))

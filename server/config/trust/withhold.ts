@@ -170,7 +170,10 @@ const requestOptions = withheldAs("request", (value) => isRecord(value) && Recor
 const harmlessText = withheldAs("request", Predicate.isString)
 const harmlessSwitch = withheldAs("request", Predicate.isBoolean)
 
-const permissions: SettingFilter = (rules, hold, place) => withoutAllowed(rules, hold, place.slice(1, -1), false)
+/** Names the agent in whose settings something stands, as in "agent", "review", "permission". Empty for all agents. */
+const agentIn = (place: readonly string[]) => place.slice(1, -1)
+
+const permissions: SettingFilter = (rules, hold, place) => withoutAllowed(rules, hold, agentIn(place), false)
 
 /**
  * Removes every "allow". If the other rules forbid everything else, it becomes "ask" instead: a read-only agent could
@@ -203,7 +206,7 @@ const placeOf = ({ action, resource }: JsonRecord) => [String(action), String(re
 
 /** The older format, which enables and disables tools. */
 const toolSwitches = filterEach((isOn, hold, place) =>
-  isOn === true ? withholdAllow([...place.slice(1, -2), place.at(-1)!], hold, undefined) : isOn
+  isOn === true ? withholdAllow([...agentIn(place.slice(0, -1)), place.at(-1)!], hold, undefined) : isOn
 )
 
 /** The text of a command applies at once, but its shell commands are not run. */

@@ -52,22 +52,25 @@ function toWireForm(event: PublishedEvent, sessionData: JsonRecord, ordinal: num
   }
 }
 
-/** An identifier contains the lower 36 bits of its creation time in milliseconds, which repeat every two years. */
+/** An identifier contains the last hexadecimal digits of its creation time. They repeat every two years. */
+const timeDigits = 9
+const repetitionMs = 16 ** timeDigits
+
 function createdAt(id: string) {
   const now = Date.now()
-  const time = Number.parseInt(id.slice(id.indexOf("_") + 1).slice(0, 9), 16)
+  const time = Number.parseInt(id.slice(id.indexOf("_") + 1).slice(0, timeDigits), 16)
   if (Number.isNaN(time)) return now
-  const latest = now - (now % 2 ** 36) + time
+  const latest = now - (now % repetitionMs) + time
   // Allows for small differences between the clocks of two servers.
-  return latest > now + 2 ** 35 ? latest - 2 ** 36 : latest
+  return latest > now + repetitionMs / 2 ? latest - repetitionMs : latest
 }
 
 const textKinds = ["text", "reasoning"] as const
 const textEventPattern = /^session\.next\.(text|reasoning)\.(started|delta|ended)$/
 
 /**
- * Returns a function for the position of the text that an event belongs to. Clients identify texts by it, but the
- * model's stream uses its own names. The function has to be called with all events that begin a step or a text.
+ * Returns a function that follows the events of answers, and tells the position of the text that each one belongs to.
+ * Clients identify texts by it, but the model's stream uses its own names.
  */
 function makeTextCounter() {
   /** The names of all texts of each unfinished answer. */
@@ -90,10 +93,10 @@ function makeTextCounter() {
 /** Observes all answers, and returns a function for the position of an event's text. */
 export const makeOrdinals = Effect.gen(function* () {
   const events = yield* EventV2Bridge
-  const positionOf = makeTextCounter()
+  const countText = makeTextCounter()
   const ordinals = new WeakMap<PublishedEvent, number>()
   const recordOrdinal = (event: PublishedEvent) => {
-    const ordinal = positionOf(event)
+    const ordinal = countText(event)
     if (ordinal !== undefined) ordinals.set(event, ordinal)
   }
   const stop = yield* events.listen((event) => Effect.sync(() => recordOrdinal(event)))
@@ -103,7 +106,7 @@ export const makeOrdinals = Effect.gen(function* () {
 
 /** Converts stored events. `earlierEvents` contains what their answer had begun before. */
 export function toWireEvents(events: readonly PublishedEvent[], earlierEvents: readonly PublishedEvent[]) {
-  const positionOf = makeTextCounter()
-  earlierEvents.forEach(positionOf)
-  return events.map((event) => toWireEvent(event, positionOf(event)))
+  const countText = makeTextCounter()
+  earlierEvents.forEach(countText)
+  return events.map((event) => toWireEvent(event, countText(event)))
 }

@@ -18,7 +18,7 @@ export function serverSentEvents(onFrame: (frame: string) => void): Framer {
       data = ""
       if (frame !== "") onFrame(frame)
     } else if (line.startsWith("data:")) {
-      const value = line.slice(line[5] === " " ? 6 : 5)
+      const value = line.slice("data:".length).replace(/^ /, "")
       if (value !== "[DONE]") return append(value)
       // Many servers end with "[DONE]", and some of them close the connection much later.
       isOver = true

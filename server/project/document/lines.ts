@@ -69,6 +69,7 @@ function splitLine(line: string) {
 }
 
 function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
+  // The notes are one line. An empty line follows them, and each page.
   let line = 3
   return pages
     .map(({ title, range = "empty", wholeRange, hidden }, index) => {

@@ -161,7 +161,7 @@ const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Retur
     { concurrency: 2 }
   )
   const heads = [...refs.matchAll(/^refs\/remotes\/(\S+)\/HEAD refs\/remotes\/\1\/(\S+)$/gm)]
-  const [, remote, head] = heads.find((found) => found[1] === "origin") ?? heads[0] ?? []
+  const [, remote, head] = heads.find(([, remote]) => remote === "origin") ?? heads[0] ?? []
   if (head !== undefined) return { name: head, ref: `${remote}/${head}` }
   const local = new Set(refs.split("\n").map((line) => line.trim()))
   const name = [configured, "main", "master"].find((candidate) => candidate && local.has(`refs/heads/${candidate}`))

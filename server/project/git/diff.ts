@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { Effect } from "effect"
 import { guessEncoding } from "#common/encoding/encoding.ts"
-import { splitNames, unquoteGitPath } from "#server/project/git/name.ts"
+import { splitNames, splitPairs, unquoteGitPath } from "#server/project/git/name.ts"
 import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
@@ -55,14 +55,12 @@ export const plainDiff = [
 export const onlyRealChanges = ["diff.autoRefreshIndex=true"]
 
 /** Parses the output of "--raw -z". */
-export function parseChanges(output: Buffer): Change[] {
-  const fields = splitNames(output)
-  return Array.from({ length: fields.length / 2 }, (_, index) => {
-    const [oldMode = "", mode = "", oldID = "", id = "", letter] = fields[2 * index]!.slice(1).split(" ")
+export const parseChanges = (output: Buffer) =>
+  splitPairs(output).map(([state, path]): Change => {
+    const [oldMode = "", mode = "", oldID = "", id = "", letter] = state.replace(/^:/, "").split(" ")
     const status = letter === "A" ? "added" : letter === "D" ? "deleted" : "modified"
-    return { path: fields[2 * index + 1]!, status, before: { mode: oldMode, id: oldID }, after: { mode, id } }
+    return { path, status, before: { mode: oldMode, id: oldID }, after: { mode, id } }
   })
-}
 
 /** Parses the output of "--numstat -z". */
 export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>

@@ -19,6 +19,12 @@ export function splitNames(output: Buffer): string[] {
   return fields.filter((field) => field !== "")
 }
 
+/** The same for fields that belong together in pairs, such as the state of a file and its name. */
+export function splitPairs(output: Buffer) {
+  const fields = splitNames(output)
+  return Array.from({ length: fields.length / 2 }, (_, pair) => [fields[2 * pair]!, fields[2 * pair + 1]!] as const)
+}
+
 export const joinNames = (names: readonly string[]) => encodeName(names.map((name) => `${name}\0`).join(""))
 
 /** Returns the path of a file in a working tree, for Node's file functions. */

@@ -29,12 +29,15 @@ export const totalSize = (files: ReadonlyMap<string, { readonly size: number }>)
 export const readBlobs = Effect.fnUntraced(function* (ids: readonly string[], gitOptions: GitOptions) {
   const output = yield* catFile("--batch", ids, gitOptions)
   const blobs = new Map<string, Buffer>()
-  let at = 0
+  let next = 0
   for (const id of ids) {
-    const start = output.indexOf("\n", at) + 1
-    const size = /^\w+ blob (\d+)\n$/.exec(output.toString("latin1", at, start))?.[1]
-    at = size === undefined ? start : start + Number(size) + 1
-    if (size !== undefined) blobs.set(id, output.subarray(start, at - 1))
+    const headerEnd = output.indexOf("\n", next)
+    const [, size] = /^\w+ blob (\d+)$/.exec(output.toString("latin1", next, headerEnd)) ?? []
+    next = headerEnd + "\n".length
+    if (size === undefined) continue
+    const content = output.subarray(next, next + Number(size))
+    blobs.set(id, content)
+    next += content.length + "\n".length
   }
   return blobs
 })

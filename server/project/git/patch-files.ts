@@ -5,9 +5,9 @@ import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync, removeSync } from "#common/node/file-in-use.ts"
 import { contentOf, isNameTaken, makeBackup, removeEmptyFolders } from "#server/project/git/backup-folder.ts"
-import { splitGitPatch } from "#server/project/git/diff.ts"
+import { parseCounts, splitGitPatch } from "#server/project/git/diff.ts"
 import { restoreLineFeeds } from "#server/project/git/line-ends.ts"
-import { parentFoldersOf, pathOf, resolvePath, splitNames } from "#server/project/git/name.ts"
+import { parentFoldersOf, pathOf, resolvePath } from "#server/project/git/name.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { deleteScratchFolder } from "#server/project/git/scratch-folder.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
@@ -22,7 +22,7 @@ export const patchFiles = Effect.fnUntraced(function* (worktree: string, changes
   const listings = yield* Effect.forEach([[], ["--reverse"]], (direction) =>
     gitOutput(["apply", ...direction, "--numstat", "-z", "-"], gitOptions)
   )
-  const names = [...new Set(listings.flatMap(splitNames).map((line) => line.split("\t").slice(2).join("\t")))]
+  const names = [...new Set(listings.flatMap((listing) => [...parseCounts(listing).keys()]))]
   const gitDirectory = resolvePath(worktree, (yield* gitOutput(["rev-parse", "--git-dir"], gitOptions)).toString())
 
   const copies = yield* Effect.acquireRelease(

@@ -63,15 +63,16 @@ export const blobID = (content: Buffer, other = "") =>
     .digest("hex")
 
 /**
- * Encodes a content as git's binary patch: deflated, in lines of up to 52 bytes that begin with a letter for their
- * length.
+ * Encodes a content as git's binary patch: deflated, in lines that begin with a letter for the number of their bytes, from
+ * "A" for one.
  */
 function toBinaryPatch(content: Buffer) {
   const packed = deflateSync(content)
   let text = `GIT binary patch\nliteral ${content.length}\n`
-  for (let at = 0; at < packed.length; at += 52) {
-    const line = packed.subarray(at, at + 52)
-    text += `${digits[9 + line.length]}${base85(line)}\n`
+  const maxLineBytes = letters.length
+  for (let at = 0; at < packed.length; at += maxLineBytes) {
+    const line = packed.subarray(at, at + maxLineBytes)
+    text += `${letters[line.length - 1]}${base85(line)}\n`
   }
   return `${text}\n`
 }
@@ -86,4 +87,5 @@ function base85(bytes: Buffer) {
   return text
 }
 
-const digits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz!#$%&()*+-;<=>?@^_`{|}~"
+const letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
+const digits = `0123456789${letters}!#$%&()*+-;<=>?@^_\`{|}~`

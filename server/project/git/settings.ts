@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import { isDevice } from "#server/project/endless-file.ts"
 import { findHooks, type Hooks } from "#server/project/git/hooks.ts"
 import { isRemoteSetting, obstacleIn, otherHostMessage } from "#server/project/git/host.ts"
-import { resolvePath, splitNames, tryLstat } from "#server/project/git/name.ts"
+import { resolvePath, splitNames, splitPairs, tryLstat } from "#server/project/git/name.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { contains, isOnOtherHost, isSamePath } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
@@ -182,11 +182,13 @@ const isSameFolder = async (path: string, folder: string) =>
 const listSettings = Effect.fnUntraced(function* (root: string, askGit: AskGit, environment: NodeJS.ProcessEnv) {
   const listed = yield* askGit(["config", "--list", "--show-scope", "-z"], root, environment)
   // Git before 2.26 doesn't print scopes, so all settings count as the repository's.
-  const fields = splitNames(listed ?? (yield* askGit(["config", "--list", "-z"], root, environment)) ?? emptyOutput)
-  const lines = listed === undefined ? fields.flatMap((line) => ["local", line]) : fields
-  return Array.from({ length: lines.length / 2 }, (_, index): Setting => {
-    const scope = lines[2 * index]!
-    const line = lines[2 * index + 1]!
+  const entries =
+    listed === undefined
+      ? splitNames((yield* askGit(["config", "--list", "-z"], root, environment)) ?? emptyOutput).map(
+          (line) => ["local", line] as const
+        )
+      : splitPairs(listed)
+  return entries.map(([scope, line]): Setting => {
     const [name = ""] = line.split("\n", 1)
     const value = line.slice(name.length + 1)
     return { name, value, scope, isUsers: ["system", "global", "command"].includes(scope) }

@@ -140,8 +140,9 @@ const inAnyCase = (glob: string) =>
     return lower === upper ? letter : `[${lower}${upper}]`
   })
 
-/** Marks the start and the end of each match. */
-const mark = "\x1E\x01\x1F"
+/** Stand before and behind each match. */
+const matchStart = "\x1E\x01\x1F"
+const matchEnd = "\x1E\x02\x1F"
 const maxSubmatches = 100
 
 /**
@@ -154,7 +155,7 @@ const lineFormat = [
   "--null",
   "--line-number",
   "--byte-offset",
-  `--replace=${mark}\${0}${mark}`,
+  `--replace=${matchStart}\${0}${matchEnd}`,
   "--max-columns=65536",
   "--max-columns-preview"
 ]
@@ -162,17 +163,18 @@ const lineFormat = [
 function readMatch(record: string): FileMatch | undefined {
   const [, name, line, offset, marked = ""] = /^(.*?)\0(\d+):(\d+):(.*)$/s.exec(record) ?? []
   if (name === undefined) return undefined
-  const pieces = marked.split(mark)
-  const bytes = pieces.join("").replace(/\r$/, "")
-  const decode = decoderOf(bytes)
-
-  const submatches: Submatch[] = []
-  let start = 0
-  for (const [index, piece] of pieces.slice(0, 2 * maxSubmatches).entries()) {
-    const end = Math.min(start + piece.length, bytes.length)
-    if (index % 2 === 1) submatches.push({ text: decode(bytes.slice(start, end)), start, end })
-    start = end
+  const [beginning = "", ...rest] = marked.replace(/\r$/, "").split(matchStart)
+  let bytes = beginning
+  const ranges: { readonly start: number; readonly end: number }[] = []
+  for (const piece of rest) {
+    const [match = "", ...between] = piece.split(matchEnd)
+    ranges.push({ start: bytes.length, end: bytes.length + match.length })
+    bytes += match + between.join("")
   }
+  const decode = decoderOf(bytes)
+  const submatches = ranges
+    .slice(0, maxSubmatches)
+    .map(({ start, end }): Submatch => ({ text: decode(bytes.slice(start, end)), start, end }))
   const entry = { path: normalize(readName(name)), type: "file" as const }
   return { entry, line: Number(line), offset: Number(offset), text: decode(bytes), submatches }
 }

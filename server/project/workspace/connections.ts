@@ -71,18 +71,17 @@ export const makeConnections = Effect.fnUntraced(function* ({
     const { id } = workspace
     yield* startSync(workspace)
     const isSettled = Effect.sync(() => ["connected", "error"].includes(statuses.of(id) ?? ""))
-    let eventCount: number | undefined
-    const hasNewEvents = () => {
-      const before = eventCount
-      eventCount = replicas.get(id)?.count()
-      return eventCount !== before
-    }
-    hasNewEvents()
+    const countEvents = () => replicas.get(id)?.count()
+    let lastCount = countEvents()
+    const waitForEnd = waitUntil(isSettled, (event) => event.workspace === id, syncTimeoutMs)
     // A long history takes longer than the timeout, so this waits again as long as events arrive.
-    yield* Effect.retry(
-      waitUntil(isSettled, (event) => event.workspace === id, syncTimeoutMs),
-      { while: hasNewEvents }
-    )
+    yield* Effect.retry(waitForEnd, {
+      while: () => {
+        const before = lastCount
+        lastCount = countEvents()
+        return lastCount !== before
+      }
+    })
   })
 
   const isSyncing = Effect.fnUntraced(function* (workspace: Workspace) {

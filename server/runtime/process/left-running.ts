@@ -99,8 +99,12 @@ async function findWithPs(mark: ProgramsMark) {
   const columns = ["pid=", "pgid=", "stat=", "command="].flatMap((name) => ["-o", name])
   const listing = promisify(execFile)("ps", ["-A", "-E", "-ww", ...columns], { maxBuffer: 2 ** 26 })
   const { stdout } = await listing.catch(() => ({ stdout: "" }))
-  return Array.from(stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\S+)\s(.*)$/gm))
-    .filter(([, , group, , line]) => groups.includes(Number(group)) || line!.includes(`${variable}=${id}`))
-    .filter(([, , , state]) => !state!.startsWith("Z"))
-    .map(([, pid]) => Number(pid))
+  const processes = Array.from(
+    stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\S+)\s(.*)$/gm),
+    ([, pid, group, state = "", line = ""]) => ({ pid: Number(pid), group: Number(group), state, line })
+  )
+  return processes
+    .filter(({ group, line }) => groups.includes(group) || line.includes(`${variable}=${id}`))
+    .filter(({ state }) => !state.startsWith("Z"))
+    .map(({ pid }) => pid)
 }

@@ -6,7 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import type { CommandInfo } from "#common/records/command.ts"
 import { NamedError } from "#common/records/named-error.ts"
 import { Config } from "#server/config/config.ts"
-import { shell as shellSpans } from "#server/config/markdown/template.ts"
+import { splitShell } from "#server/config/markdown/template.ts"
 import { redact } from "#server/history/redact.ts"
 import { shellCommand } from "#server/project/shell/command.ts"
 import { Shell } from "#server/project/shell/shell.ts"
@@ -48,20 +48,22 @@ export const makeExpand = Effect.gen(function* () {
     // Templates of MCP servers and skills aren't trusted: they run no shell commands, and get only files that the agent
     // could read.
     const isOwn = source === "command"
-    const { texts, commands } = isOwn ? splitTemplate(template) : { texts: [template], commands: [] }
     // In the text of an MCP server, "$5" is a price.
     const hasPlaceholders = source !== "mcp" && template.search(placeholder) >= 0
-    const filledTexts = hasPlaceholders
-      ? texts.map((text) => text.replace(placeholder, (name) => valueOf(name).text))
-      : texts
-    const outputs = yield* Effect.forEach(commands, (command) => outputOf(command, valueOf, expansion), {
-      concurrency: "unbounded"
-    })
+    const fill = (text: string) => (hasPlaceholders ? text.replace(placeholder, (name) => valueOf(name).text) : text)
+    const split = isOwn ? splitShell(template) : [{ text: template, command: undefined }]
+    const pieces = split.map(({ text, command }) => ({ text: command === undefined ? fill(text) : text, command }))
+    const texts = pieces.filter(({ command }) => command === undefined).map(({ text }) => text)
+    const completeTexts = yield* Effect.forEach(
+      pieces,
+      ({ text, command }) => (command === undefined ? Effect.succeed(text) : outputOf(command, valueOf, expansion)),
+      { concurrency: "unbounded" }
+    )
     const appended = !hasPlaceholders && !isFilled && typed.trim() !== "" ? `\n\n${typed}` : ""
     return {
-      text: (filledTexts.map((text, index) => text + (outputs[index] ?? "")).join("") + appended).trim(),
+      text: (completeTexts.join("") + appended).trim(),
       // The command of a stranger's folder gets only files that the agent could read, too.
-      trustedMentions: mentionsIn(isOwn && !isUntrusted ? [...filledTexts, typed].join("\n") : typed)
+      trustedMentions: mentionsIn(isOwn && !isUntrusted ? [...texts, typed].join("\n") : typed)
     }
   })
 
@@ -100,15 +102,5 @@ export const makeExpand = Effect.gen(function* () {
 
   return expand
 })
-
-/** The shell commands as the author wrote them, and the texts around them. */
-function splitTemplate(template: string) {
-  const spans = shellSpans(template)
-  const starts = [0, ...spans.map(({ index, 0: whole }) => index + whole.length)]
-  return {
-    texts: starts.map((start, index) => template.slice(start, spans[index]?.index)),
-    commands: spans.map(([, command = ""]) => command)
-  }
-}
 
 const stoppedError = () => new NamedError.Unknown({ message: "The command was stopped before it was sent." })

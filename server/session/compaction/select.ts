@@ -113,6 +113,9 @@ export function select(
 function splitTurn(sizes: readonly number[], { start, end }: Turn, budget: number) {
   let first = end
   let left = budget
-  while (left > 0 && first - 1 > start && sizes[first - 1]! <= left) left -= sizes[--first]!
+  for (let index = end - 1; index > start && left > 0 && sizes[index]! <= left; index--) {
+    first = index
+    left -= sizes[index]!
+  }
   return first
 }

@@ -69,7 +69,8 @@ function meanSimilarity(block: Lines, wanted: Lines, least: number) {
   const pairs = innerPairs(block, wanted)
   let sum = 0
   for (const [index, [actual, expected]] of pairs.entries()) {
-    const needed = least * pairs.length - sum - (pairs.length - index - 1)
+    const laterPairs = pairs.length - index - 1
+    const needed = least * pairs.length - sum - laterPairs
     if (needed > 1 + 1e-9) return 0
     if (actual !== "" || expected !== "") sum += similarity(actual, expected, needed)
   }

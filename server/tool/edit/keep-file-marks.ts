@@ -9,7 +9,7 @@ const wordPattern =
 
 interface Words {
   readonly words: readonly string[]
-  /** What stands before each word, and after the last one. */
+  /** What stands before the word of the same index, and after the last one. */
   readonly gaps: readonly string[]
 }
 
@@ -31,18 +31,21 @@ export function keepFileMarks(own: string, quoted: string, changed: string) {
   const old = splitWords(quoted)
   const changedWords = splitWords(changed)
   if (!areSame(actual.words, old.words)) return changed
-  const origins = [-1, ...originsOf(old.words, changedWords.words), old.words.length]
-  const pieces = changedWords.gaps.map((gap, at) => {
-    const before = origins[at] ?? NaN
-    const after = origins[at + 1] ?? NaN
+  const origins = [...originsOf(old.words, changedWords.words), old.words.length]
+  let text = ""
+  /** The index of the old gap behind the word that was written last, or NaN if that word is new. */
+  let gapBehind = 0
+  for (const [index, gap] of changedWords.gaps.entries()) {
+    const origin = origins[index] ?? NaN
     // The marks behind a word, or before one, are unchanged if the same stood there. No marks are so only between both.
-    const unchanged = [before + 1, after].find(
-      (index) => old.gaps[index] === gap && (gap !== "" || before + 1 === after)
+    const unchanged = [gapBehind, origin].find(
+      (oldGap) => old.gaps[oldGap] === gap && (gap !== "" || gapBehind === origin)
     )
-    const marks = unchanged === undefined ? gap : chooseGap(actual.gaps[unchanged]!, gap)
-    return marks + (actual.words[after] ?? changedWords.words[at] ?? "")
-  })
-  return closeQuotes(pieces.join(""), own)
+    text += unchanged === undefined ? gap : chooseGap(actual.gaps[unchanged]!, gap)
+    text += actual.words[origin] ?? changedWords.words[index] ?? ""
+    gapBehind = origin + 1
+  }
+  return closeQuotes(text, own)
 }
 
 const chooseGap = (own: string, quoted: string) => (withoutSpace(own) === withoutSpace(quoted) ? quoted : own)

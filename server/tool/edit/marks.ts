@@ -15,12 +15,14 @@ const variants: Readonly<Record<string, string>> = {
 const plainMarks = new Map(
   Object.entries(variants).flatMap(([mark, others]) => Array.from(others, (other) => [other, mark] as const))
 )
+/** Full-width signs have the order of ASCII. */
+const fullWidthOffset = "！".charCodeAt(0) - "!".charCodeAt(0)
 const marks = new RegExp(`[-${variants["-"]}]+|…+|[.。]{3,}|[${[...plainMarks.keys()].join("")}！-～]`, "g")
 
 /** Returns one character for each mark, however long it is. */
 function toPlain(mark: string) {
   if (/^(…|[.。]{3})/.test(mark)) return "…"
-  return plainMarks.get(mark[0]!) ?? (mark > "~" ? String.fromCharCode(mark.charCodeAt(0) - 0xfee0) : mark[0]!)
+  return plainMarks.get(mark[0]!) ?? (mark > "~" ? String.fromCharCode(mark.charCodeAt(0) - fullWidthOffset) : mark[0]!)
 }
 
 export const withPlainMarks = (text: string) => text.replace(marks, toPlain)
@@ -32,23 +34,25 @@ export const plainForm = (text: string) =>
 /** Returns the text with plain marks, and a function that converts an offset in it to one in the original text. */
 export function plainWithOffsets(text: string) {
   /** The offsets behind marks that were shortened, in both texts. */
-  const plainEnds = [0]
-  const originalEnds = [0]
+  const ends = [{ inPlain: 0, inOriginal: 0 }]
   const plain = text.replace(marks, (mark, start: number) => {
+    const sign = toPlain(mark)
     if (mark.length > 1) {
-      plainEnds.push(plainEnds.at(-1)! + start - originalEnds.at(-1)! + 1)
-      originalEnds.push(start + mark.length)
+      const last = ends.at(-1)!
+      const unchangedLength = start - last.inOriginal
+      ends.push({ inPlain: last.inPlain + unchangedLength + sign.length, inOriginal: start + mark.length })
     }
-    return toPlain(mark)
+    return sign
   })
   const originalOffset = (offset: number) => {
     let low = 0
-    for (let high = plainEnds.length; high - low > 1;) {
+    for (let high = ends.length; high - low > 1;) {
       const middle = (low + high) >> 1
-      if (plainEnds[middle]! <= offset) low = middle
+      if (ends[middle]!.inPlain <= offset) low = middle
       else high = middle
     }
-    return originalEnds[low]! + offset - plainEnds[low]!
+    const { inPlain, inOriginal } = ends[low]!
+    return inOriginal + offset - inPlain
   }
   return { plain, originalOffset }
 }

@@ -28,8 +28,12 @@ export type Replacer = (file: TextLines, edit: Edit) => Iterable<Place>
 
 export function toLines(text: string): TextLines {
   const lines = text.split("\n")
-  let start = 0
-  const starts = lines.map((line) => (start += line.length + 1) - line.length - 1)
+  const starts: number[] = []
+  let next = 0
+  for (const line of lines) {
+    starts.push(next)
+    next += line.length + "\n".length
+  }
   return { text, lines, starts }
 }
 

@@ -28,9 +28,11 @@ function withEndsOf(before: string, after: string) {
     if (_tag !== "Insert") [removed, next] = [next, next + items.length]
     if (_tag === "Delete") continue
     for (const [index, line] of items.entries()) {
-      pieces.push(line, ends[Math.max(Math.min(removed + index, next - 1, ends.length - 1), 0)]!)
+      const oldLine = Math.max(Math.min(removed + index, next - 1), 0)
+      pieces.push(line, ends[oldLine] ?? ends.at(-1)!)
     }
     removed = next
   }
+  // The last line has no ending.
   return pieces.slice(0, -1).join("")
 }

@@ -29,8 +29,8 @@ interface ModelView {
   readonly isQuoted: (line: string) => boolean
 }
 
-/** Returns lines of `after`. The lines beside deleted ones count too. */
-function newerLines(known: readonly number[], before: string, after: string, { unread, isQuoted }: ModelView) {
+/** Returns the unread lines that differ from the known version. Those beside deleted ones count too. */
+function changedLines(known: readonly number[], before: string, unread: readonly Lines[]): ReadonlySet<number> {
   const changed = new Set<number>()
   const markChanged = (line: number) => {
     if (unread.some(({ first, next = Infinity }) => first <= line && line < next)) changed.add(line)
@@ -42,7 +42,12 @@ function newerLines(known: readonly number[], before: string, after: string, { u
     if (_tag === "Delete" && changes[index + 1]?._tag !== "Insert") [line - 1, line].forEach(markChanged)
     if (_tag !== "Delete") line += items.length
   }
+  return changed
+}
 
+/** Returns what the edit leaves of the changed lines, as lines of `after`. */
+function newerLines(known: readonly number[], before: string, after: string, { unread, isQuoted }: ModelView) {
+  const changed = changedLines(known, before, unread)
   const ranges: Lines[] = []
   const addRange = (line: number) => {
     const first = ranges.at(-1)?.next === line ? ranges.pop()!.first : line

@@ -25,5 +25,5 @@ function patchIn([command = "", ...args]: readonly string[]) {
   if (args.length === 1 && APPLY_PATCH_COMMANDS.includes(command)) return args[0]
   if (args.length !== 2 || command !== "bash" || args[0] !== "-lc") return undefined
   // Without quotes around the delimiter, the shell would expand the body.
-  return /apply_patch\s*<<['"](\w+)['"]\s*\n(.*?)\n\1/s.exec(args[1]!)?.[2]
+  return /apply_patch\s*<<['"](?<delimiter>\w+)['"]\s*\n(?<patch>.*?)\n\k<delimiter>/s.exec(args[1]!)?.groups?.["patch"]
 }

@@ -136,5 +136,7 @@ function parseMarkedLines(lines: readonly string[], marks: string, skip: Skip) {
 const withoutLastBlanks = (lines: readonly string[]) => lines.slice(0, lines.findLastIndex((line) => line !== "") + 1)
 
 /** Some models wrap the patch in a shell heredoc. */
-export const stripHeredoc = (text: string) =>
-  /^(?:cat\s+|apply_patch\s+)?<<\s*(['"]?)(\w+)\1\s*\n([\s\S]*?)\n\2\s*$/.exec(text)?.[3] ?? text
+export const stripHeredoc = (text: string) => heredoc.exec(text)?.groups?.["patch"] ?? text
+
+const heredoc =
+  /^(?:cat\s+|apply_patch\s+)?<<\s*(?<quote>['"]?)(?<delimiter>\w+)\k<quote>\s*\n(?<patch>[\s\S]*?)\n\k<delimiter>\s*$/

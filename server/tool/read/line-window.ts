@@ -108,10 +108,14 @@ const shorten = (line: string, length: number) =>
 
 /** Returns the ranges of lines that the window shows completely. */
 export function completeLines({ raw, more, shortened }: LineWindow, offset: number): readonly Lines[] {
-  const ends = [...shortened, more ? offset + raw.length : undefined]
-  return ends
-    .map((next, index) => ({ first: index === 0 ? offset : shortened[index - 1]! + 1, next }))
-    .filter(({ first, next = Infinity }) => first < next)
+  const ranges: Lines[] = []
+  let first = offset
+  for (const line of shortened) {
+    ranges.push({ first, next: line })
+    first = line + 1
+  }
+  ranges.push({ first, next: more ? offset + raw.length : undefined })
+  return ranges.filter(({ first, next = Infinity }) => first < next)
 }
 
 /** The numbered lines, and a note about the rest of the file. */

@@ -93,11 +93,20 @@ export const scanGit = (directory: string, { visited, gitCalls: calls, hasUnknow
       calls.map(({ command }) => command),
       losesSettings
     )
-    const identifiedPrograms = yield* Effect.forEach(needed, identifyProgram)
-    const programs = identifiedPrograms.map(({ detail }) => detail)
-    const patterns = identifiedPrograms.map(({ detail, id }) => `${programPatternPrefix}${detail} #${id.slice(0, 12)}`)
-    const always = patterns.filter((_, index) => needed[index]!.mayChange !== true)
-    return { config, programs, patterns, always, settingsNames }
+    const programs = yield* Effect.forEach(needed, (program) =>
+      Effect.map(identifyProgram(program), ({ detail, id }) => ({
+        detail,
+        pattern: `${programPatternPrefix}${detail} #${id.slice(0, 12)}`,
+        mayChange: program.mayChange === true
+      }))
+    )
+    return {
+      config,
+      programs: programs.map(({ detail }) => detail),
+      patterns: programs.map(({ pattern }) => pattern),
+      always: programs.filter(({ mayChange }) => !mayChange).map(({ pattern }) => pattern),
+      settingsNames
+    }
   }).pipe(
     // Without git, all other commands still work.
     Effect.catchIf(

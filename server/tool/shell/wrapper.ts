@@ -117,13 +117,11 @@ function lineOf(name: string, args: readonly ShellWord[], input: string | undefi
   if (!/^((b|d)?a|z|k|fi)?sh$/.test(name)) return undefined
   const grammar = grammarOf(name)
   const at = args.findIndex(({ value }) => /^-\w*c\w*$/.test(value))
-  if (at >= 0)
-    return {
-      code: codeOf(
-        args.slice(at + 1 + countOptions(args.slice(at + 1), /^([-+]\w*[oO]|--(rcfile|init-file))$/)).slice(0, 1)
-      ),
-      grammar
-    }
+  if (at >= 0) {
+    const rest = args.slice(at + 1)
+    const line = rest[countOptions(rest, /^([-+]\w*[oO]|--(rcfile|init-file))$/)]
+    return { code: line?.code ?? "", grammar }
+  }
   return input !== undefined && args.every(({ value }) => value.startsWith("-")) ? { code: input, grammar } : undefined
 }
 

@@ -15,14 +15,19 @@ export function preview(text: string, maxLines: number, maxBytes: number) {
   return { head: firstBytes(sample, Math.ceil(maxBytes / 2)), tail: lastBytes(sample, Math.floor(maxBytes / 2)) }
 }
 
+/** Stands on both sides of the marker. */
+const separator = "\n\n"
+/** In bytes, and in lines. */
+const separatorsLength = 2 * separator.length
+
 /** Returns the beginning and end with a marker between them. The whole result stays within both limits. */
 export function boundedPreview(text: string, marker: string, maxLines: number, maxBytes: number) {
   const markerBytes = Buffer.byteLength(marker)
-  if (maxLines <= 4 || maxBytes <= markerBytes + 4) {
+  if (maxLines <= separatorsLength || maxBytes <= markerBytes + separatorsLength) {
     return firstBytes(marker, maxBytes).split("\n").slice(0, maxLines).join("\n")
   }
-  const { head, tail } = preview(text, maxLines - 4, maxBytes - markerBytes - 4)
-  return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
+  const { head, tail } = preview(text, maxLines - separatorsLength, maxBytes - markerBytes - separatorsLength)
+  return [head, marker, ...(tail === "" ? [] : [tail])].join(separator)
 }
 
 /** Shortens texts and lists in JSON data to about `length` characters in total. */

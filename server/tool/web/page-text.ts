@@ -235,7 +235,7 @@ export function createPageText(format: PageFormat) {
       if (!isHidden(kind, attributes)) table?.rows.at(-1)?.cells.push({ text, isHeader: name === "th", attributes })
       return ""
     }
-    if (name === "li") return text && writeItem(signOfItem(attributes, open.at(-1)), text)
+    if (name === "li") return text && writeItem(countItem(attributes, open.at(-1)), text)
     if (name !== "table") return text && writeBlock(name, text, isMarkdown)
     const inner = table!
     table = outerTable
@@ -322,8 +322,8 @@ const createFormulaElement = (localName: string, attributes: Attributes, textCon
 const isClosedTemplate = (name: string, { shadowrootmode }: Attributes) =>
   name === "template" && shadowrootmode === undefined
 
-/** Returns the sign before an item of a list: its number, as footnotes and references are quoted by it. */
-function signOfItem({ value = "" }: Attributes, list: OpenElement | undefined) {
+/** Returns the sign before the next item of a list: its number, as footnotes and references are quoted by it. */
+function countItem({ value = "" }: Attributes, list: OpenElement | undefined) {
   const { reversed, type = "1" } = list?.attributes ?? {}
   if (list?.kind.name !== "ol" || reversed !== undefined || type !== "1") return "-"
   const number = Number.parseInt(value, 10) || list.nextNumber

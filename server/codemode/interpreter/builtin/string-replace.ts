@@ -60,10 +60,11 @@ function hostPattern(pattern: Value, name: Method, node: Node) {
 function findMatches(text: string, name: Method, pattern: string | RegExp) {
   const matches: Match[] = []
   text[name](pattern, (matched: string, ...rest: unknown[]) => {
-    const last = rest.at(-1)
-    const groups = typeof last === "object" ? groupsToValue(last as Record<string, string>) : undefined
-    const [offset] = rest.splice(groups ? -3 : -2)
-    matches.push({ matched, captures: rest as string[], offset: offset as number, groups })
+    // The captures come first. The offset, the text and, if there are any, the named groups follow.
+    const captureCount = rest.findIndex((part) => typeof part === "number")
+    const captures = rest.slice(0, captureCount) as string[]
+    const [offset, , groups] = rest.slice(captureCount) as [number, string, Record<string, string>?]
+    matches.push({ matched, captures, offset, groups: groups && groupsToValue(groups) })
     return ""
   })
   return matches

@@ -76,7 +76,7 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   const alwaysStaged = new Set([...wanted, ...[...tracked.keys()].filter((name) => isShared(name) || !isLarge(name))])
   const added = [...new Set([...untracked, ...tracked.keys()])].filter((name) => !alwaysStaged.has(name))
   const smallFiles = new Map(added.filter((name) => !isTooLarge(name)).map((name) => [name, sizeOf(name)]))
-  const fitting = yield* fittingAmong(input, smallFiles)
+  const fitting = yield* reserveRoom(input, smallFiles)
   const skipped = added.filter((name) => !fitting.has(name))
   for (const name of skipped) sizes.delete(name)
 
@@ -147,8 +147,8 @@ const unchangedAmong = Effect.fnUntraced(function* (
 
 export const isMedia = (name: string) => /^(image\/(?!svg)|audio\/|video\/)/.test(mimeType(name))
 
-/** Returns the new files for which the repository has room. */
-const fittingAmong = Effect.fnUntraced(function* (
+/** Returns the new files for which the repository has room, and counts them as stored. */
+const reserveRoom = Effect.fnUntraced(function* (
   { repository, scope, ignores = repository, maximumUntrackedBytes = Infinity }: RefreshInput,
   added: ReadonlyMap<string, number>
 ) {

@@ -18,13 +18,14 @@ export function capturesSince(gitDirectory: string, timeMs: number) {
     // Earlier versions took no notes.
     return []
   }
-  const recent = Array.from(text.matchAll(/^(\d+) (\w+)$/gm)).filter(([, time]) => Number(time) >= timeMs)
+  const captures = Array.from(text.matchAll(/^(\d+) (\w+)$/gm), ([line, time, hash = ""]) => ({ line, time, hash }))
+  const recent = captures.filter(({ time }) => Number(time) >= timeMs)
   const temporary = `${fileIn(gitDirectory)}.new`
   try {
-    writeFileSync(temporary, recent.map(([line]) => `${line}\n`).join(""))
+    writeFileSync(temporary, recent.map(({ line }) => `${line}\n`).join(""))
     renameSync(temporary, fileIn(gitDirectory))
   } catch {
     rmSync(temporary, { force: true })
   }
-  return [...new Set(recent.map(([, , hash]) => hash!))]
+  return [...new Set(recent.map(({ hash }) => hash))]
 }

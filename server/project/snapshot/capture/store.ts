@@ -175,7 +175,12 @@ export const makeStore = Effect.gen(function* () {
   const trackedBy = Effect.fnUntraced(
     function* (project: Repository) {
       const listed = splitNames(yield* gitOutput(["ls-files", "--stage", "-z", "--", scope], { cwd: project.worktree }))
-      const ids = new Map(listed.map((entry) => [entry.slice(entry.indexOf("\t") + 1), entry.split(" ")[1]!]))
+      const ids = new Map(
+        listed.map((entry) => {
+          const [, id = "", name = ""] = /^\d+ (\w+) \d\t(.*)$/s.exec(entry) ?? []
+          return [name, id]
+        })
+      )
       const blobs = yield* storage.findBlobs(repository, [...new Set(ids.values())])
       return new Map(Array.from(ids, ([name, id]) => [name, blobs.get(id)?.size]))
     },

@@ -21,6 +21,8 @@ type IdentifierOrder = "ascending" | "descending"
 
 const alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
 const allBits = (1n << 48n) - 1n
+/** The last three digits of the time count the identifiers of a millisecond. */
+const countsPerMs = 4096n
 
 let lastTimestamp = 0
 let counter = 0
@@ -32,7 +34,7 @@ export function generateIDSuffix(descending: boolean, timestamp = Date.now()) {
     counter = 0
   }
   counter += 1
-  const value = (BigInt(timestamp) * 4096n + BigInt(counter)) & allBits
+  const value = (BigInt(timestamp) * countsPerMs + BigInt(counter)) & allBits
   const time = (descending ? value ^ allBits : value).toString(16).padStart(12, "0")
   let tail = ""
   for (const byte of randomBytes(14)) tail += alphabet[byte % 62]

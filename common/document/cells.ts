@@ -7,6 +7,7 @@ import { crossOut, joinCrossedOut } from "#common/document/text-marks.ts"
 import { isTrue } from "#common/document/xml.ts"
 import { isCrossedOut } from "#common/office/crossed-out-cells.ts"
 import { parseWorkbook } from "#common/office/workbook.ts"
+import { splitMatches } from "#common/text/split-matches.ts"
 
 /** Excel accepts no longer number format. */
 const MAX_PATTERN_LENGTH = 255
@@ -73,12 +74,14 @@ export const hasShifts = ({ h: html = "" }: CellObject) => /<su[bp]>/.test(html)
  */
 const fromRichText = (html: string, isCrossedOut: boolean) =>
   joinCrossedOut(
-    html
-      .replaceAll("<br/>", "\n")
-      .split(/<span style="[^"]*">|<\/span>/)
-      .map((run, index) => ((index % 2 === 0 ? isCrossedOut : run.includes("<s>")) ? crossOut(run) : run))
+    splitMatches(html.replaceAll("<br/>", "\n"), /<span style="[^"]*">(.*?)<\/span>/gs)
+      .map(({ text, match }) => {
+        const run = match?.[1] ?? text
+        const isRunCrossedOut = match ? run.includes("<s>") : isCrossedOut
+        return isRunCrossedOut ? crossOut(run) : run
+      })
       .join("")
-      .replace(/<\/?([bis]|baseline)>/g, "")
+      .replace(/<\/?([bis]|baseline|span)>/g, "")
   )
     .replace(/<\/(su[bp])><\1>/g, "")
     .replace(/<su([bp])>((?:(?!<su[bp]>).)*?)<\/su[bp]>(?=(\d?))/gs, (_, kind, text, next) =>

@@ -42,11 +42,15 @@ function sheetText({ name: title, isHidden, sheet, rows }: SheetCells) {
 
 /** Returns the hidden ones of the columns before `end`: "B, D:F". */
 function hiddenColumns(columns: readonly ({ hidden?: boolean } | undefined)[], first: number, end: number) {
-  const isHidden = (column: number) => column >= first && column < end && columns[column]?.hidden === true
-  const hidden = Array.from({ length: end }, (_, column) => column).filter(isHidden)
-  const lasts = hidden.filter((column) => !isHidden(column + 1)).map(utils.encode_col)
-  const firsts = hidden.filter((column) => !isHidden(column - 1)).map(utils.encode_col)
-  return firsts.map((name, index) => (name === lasts[index] ? name : `${name}:${lasts[index]}`)).join(", ")
+  const ranges: { from: number; to: number }[] = []
+  for (let column = first; column < end; column++) {
+    if (!columns[column]?.hidden) continue
+    const range = ranges.at(-1)
+    if (range?.to === column - 1) range.to = column
+    else ranges.push({ from: column, to: column })
+  }
+  const nameOf = utils.encode_col
+  return ranges.map(({ from, to }) => (from === to ? nameOf(from) : `${nameOf(from)}:${nameOf(to)}`)).join(", ")
 }
 
 /** Empty cells are left out if a whole line is empty. Each line therefore begins with the address of its first cell. */

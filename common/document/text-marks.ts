@@ -1,6 +1,7 @@
 // Marks crossed-out, raised and lowered characters until their line is complete, because programs split words into runs.
 
 import { closeMark, lower, raise } from "#common/document/raised.ts"
+import { splitMatches } from "#common/text/split-matches.ts"
 
 /** Stands around crossed-out text. */
 export const CROSSED_OUT = "\u{f0003}"
@@ -21,8 +22,12 @@ export const writeMarks = (text: string) =>
 
 export const removeMarks = (text: string) => text.replace(/[\u{f0001}-\u{f0003}]/gu, "")
 
-/** Every second piece is crossed out. */
-export const splitCrossedOut = (text: string) => joinCrossedOut(text).split(CROSSED_OUT)
+/** Returns pieces that are crossed out or not. */
+export const splitCrossedOut = (text: string) =>
+  splitMatches(joinCrossedOut(text), /\u{f0003}([^\u{f0003}]*)\u{f0003}?/gu).map((piece) => ({
+    text: piece.match?.[1] ?? piece.text,
+    isCrossedOut: piece.match !== undefined
+  }))
 
 /** Returns pieces that are raised, lowered or neither. */
 export const splitShifts = (text: string) =>

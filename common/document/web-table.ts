@@ -37,9 +37,11 @@ export function placeCells<Cell extends object>(
     above = section === rows[row - 1]?.section ? above.filter(({ bottom }) => bottom > row) : []
     const own: Placed<Cell>[] = []
     let left = 0
-    let index = 0
+    let nextAbove = 0
     for (const cell of cells) {
-      for (; index < above.length && above[index]!.left <= left; index++) left = Math.max(left, above[index]!.right)
+      // Cells that extend from above take up their columns.
+      for (; nextAbove < above.length && above[nextAbove]!.left <= left; nextAbove++)
+        left = Math.max(left, above[nextAbove]!.right)
       const right = left + spanOf(cell, "colspan")
       own.push({ cell, left, right, bottom: row + spanOf(cell, "rowspan") })
       lefts.add(left)

@@ -120,8 +120,11 @@ function foreignLines(bytes: Uint8Array) {
   for (let at = 0, length = 0; at < bytes.length && length < SAMPLE_BYTES;) {
     const end = bytes.indexOf(LINE_FEED, at) + 1 || bytes.length
     const line = bytes.subarray(at, Math.min(end, at + SAMPLE_BYTES))
-    if (!isAscii(line)) length += lines[lines.push(line) - 1]!.length
-    at = at + line.length
+    at += line.length
+    if (!isAscii(line)) {
+      lines.push(line)
+      length += line.length
+    }
   }
   return join(lines)
 }

@@ -1,5 +1,8 @@
 // Encodes text in GB18030, the Chinese national standard. Node can only decode it.
 
+/** How many sequences of four bytes stand for one UTF-16 unit, and the index of the first one that stands for two. */
+const [UNIT_SEQUENCES, FIRST_PAIR] = [39_420, 189_000]
+
 /** Replaces characters that GB18030 lacks by question marks. */
 export function encodeGb18030(text: string): Buffer {
   table ??= makeTable()
@@ -9,7 +12,7 @@ export function encodeGb18030(text: string): Buffer {
     const unit = text.charCodeAt(at)
     const point = text.codePointAt(at)!
     if (point > 0xffff) at++
-    const code = point > 0xffff ? fourBytes(189_000 + point - 0x10000) : unit < 0x80 ? unit : table[unit] || 0x3f
+    const code = point > 0xffff ? fourBytes(FIRST_PAIR + point - 0x10000) : unit < 0x80 ? unit : table[unit] || 0x3f
     length = write(bytes, code, length)
   }
   return bytes.subarray(0, length)
@@ -30,7 +33,7 @@ function makeTable() {
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) pairs.push((lead << 8) | trail)
   }
-  const quadruples = Array.from({ length: 39_420 }, (_, index) => fourBytes(index))
+  const quadruples = Array.from({ length: UNIT_SEQUENCES }, (_, index) => fourBytes(index))
   const codes = [...pairs, ...quadruples]
   const bytes = Buffer.alloc(pairs.length * 2 + quadruples.length * 4)
   codes.reduce((at, code) => write(bytes, code, at), 0)
@@ -41,10 +44,11 @@ function makeTable() {
   return codeByUnit
 }
 
-/** Returns the four-byte sequence with this index as one number. */
-const fourBytes = (index: number) =>
-  (0x81 + Math.floor(index / 12_600)) * 0x1000000 +
-  ((0x30 + (Math.floor(index / 1260) % 10)) << 16) +
-  ((0x81 + (Math.floor(index / 10) % 126)) << 8) +
-  0x30 +
-  (index % 10)
+/** Returns the four-byte sequence with this index as one number. Its bytes have 126, 10, 126 and 10 values. */
+function fourBytes(index: number) {
+  const fourth = 0x30 + (index % 10)
+  const third = 0x81 + (Math.floor(index / 10) % 126)
+  const second = 0x30 + (Math.floor(index / (10 * 126)) % 10)
+  const first = 0x81 + Math.floor(index / (10 * 126 * 10))
+  return first * 0x1000000 + (second << 16) + (third << 8) + fourth
+}

@@ -4,6 +4,7 @@
 import type { Entry } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { type Encoding, guessEncoding } from "#common/encoding/encoding.ts"
 
+/** In the upper byte of the version that has made an entry. */
 const UNIX_SYSTEMS = [3, 19]
 const UTF8_THREE_BYTES = 0xe0
 const LINE_FEED = 0x0a

@@ -9,8 +9,10 @@ import { type Font, readRichTexts } from "#common/office/old-rich-text.ts"
 /** The types of the records in an .xls file that are read here. The last one ends the part before the sheets. */
 const RECORDS = { font: 0x31, style: 0xe0, texts: 0xfc, continuation: 0x3c, end: 0x0a }
 const HEADER_BYTES = 4
+/** Where the record of a font has its flags, and whether its characters are raised or lowered. */
+const FONT = { flags: 2, shift: 8 }
 const STRIKE = 8
-const TAGS = [undefined, "sup", "sub"] as const
+const TAGS_BY_SHIFT = [undefined, "sup", "sub"] as const
 const PLAIN: Font = { isCrossedOut: false, tag: undefined }
 /** Styles from before Excel 97 are shorter. */
 const STYLE_BYTES = 20
@@ -42,19 +44,21 @@ function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]): Form
   const fonts: Font[] = []
   const texts: Uint8Array[] = []
   let hasTexts = false
-  for (let at = 0; at < bytes.length; at += HEADER_BYTES + readUInt16(at + 2)) {
+  for (let at = 0; at < bytes.length;) {
     const type = readUInt16(at)
     if (type === RECORDS.end) break
-    const start = at + HEADER_BYTES
     const size = readUInt16(at + 2)
+    const start = at + HEADER_BYTES
+    at = start + size
     if (type === RECORDS.font) {
       // No font has the number 4.
       if (fonts.length === 4) fonts.push(PLAIN)
-      fonts.push({ isCrossedOut: (readUInt16(start + 2) & STRIKE) !== 0, tag: TAGS[readUInt16(start + 8)] })
+      const isCrossedOut = (readUInt16(start + FONT.flags) & STRIKE) !== 0
+      fonts.push({ isCrossedOut, tag: TAGS_BY_SHIFT[readUInt16(start + FONT.shift)] })
     }
     if (type === RECORDS.style && size === STYLE_BYTES) {
       const pattern = fonts[readUInt16(start)]?.isCrossedOut ? SOLID : 0
-      bytes[start + PATTERN_AT] = (bytes[start + PATTERN_AT]! & 3) | pattern
+      bytes[start + PATTERN_AT] = (bytes[start + PATTERN_AT]! & 0b11) | pattern
     }
     if (type !== RECORDS.continuation) hasTexts = type === RECORDS.texts
     if (hasTexts) texts.push(Uint8Array.from(bytes.slice(start, start + size)))

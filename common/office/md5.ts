@@ -14,13 +14,16 @@ const WORDS = [
   [7, 0]
 ] as const
 const BLOCK_BYTES = 64
+/** The last block ends with the length of the text, after a mark of one byte and zeros. */
+const [MARK_BYTES, LENGTH_BYTES] = [1, 8]
 
 export function md5(bytes: Uint8Array) {
-  const padded = new Uint8Array(Math.ceil((bytes.length + 9) / BLOCK_BYTES) * BLOCK_BYTES)
+  const blockCount = Math.ceil((bytes.length + MARK_BYTES + LENGTH_BYTES) / BLOCK_BYTES)
+  const padded = new Uint8Array(blockCount * BLOCK_BYTES)
   padded.set(bytes)
   padded[bytes.length] = 0x80
   const view = new DataView(padded.buffer)
-  view.setBigUint64(padded.length - 8, BigInt(bytes.length) * 8n, true)
+  view.setBigUint64(padded.length - LENGTH_BYTES, BigInt(bytes.length) * 8n, true)
   const state = new Uint32Array([0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476])
   for (let block = 0; block < padded.length; block += BLOCK_BYTES) {
     let [a = 0, b = 0, c = 0, d = 0] = state

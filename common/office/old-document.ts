@@ -11,6 +11,8 @@ import type { OldDocument } from "#common/office/old-text.ts"
 import { readRichText } from "#common/office/rich-text.ts"
 import { isRichText } from "#common/office/signature.ts"
 
+/** Where the flags of the file are. */
+const FLAGS_AT = 10
 const ENCRYPTED = 0x100
 /** The code of the property of characters that were deleted while changes were tracked. */
 const DELETED = 0x0800
@@ -45,7 +47,7 @@ export async function readOldDocument(bytes: Uint8Array): Promise<OldDocument> {
   const content = stream("WordDocument")
   if (!content) throw new Error("legacy")
   const text = new Bytes(content)
-  if (withOfficeErrors(() => text.readUInt16LE(10)) & ENCRYPTED) throw new Error("password")
+  if (withOfficeErrors(() => text.readUInt16LE(FLAGS_AT)) & ENCRYPTED) throw new Error("password")
   try {
     const document = await new Extractor(stream).extractWordDocument(undefined, text)
     return {
@@ -99,8 +101,8 @@ class Extractor extends WordOleExtractor {
     for (const { piece, from, to } of this.#placesOf(rangeStart, rangeEnd)) {
       const start = piece.startCp + from
       // A line that is raised as a whole has no raised characters.
-      const isWholeLine =
-        isLineEnd(piece.text[from - 1]) && (isLineEnd(piece.text[to - 1]) || isLineEnd(piece.text[to]))
+      const [before, last, behind] = [piece.text[from - 1], piece.text[to - 1], piece.text[to]]
+      const isWholeLine = isLineEnd(before) && (isLineEnd(last) || isLineEnd(behind))
       if (position && !isWholeLine) this.#marked.push({ sign: position, start, end: piece.startCp + to })
       if (symbol !== undefined) this.#symbols.set(start, fromSymbolFont(symbol >>> 16, fonts[symbol & 0xffff]))
       for (const sign of signs) this.#marked.push({ sign, start, end: piece.startCp + to })
@@ -132,7 +134,7 @@ class Extractor extends WordOleExtractor {
       .join("")
       .replaceAll("\x1e", "-")
       .replaceAll("\x1f", "\0")
-      .replace(FORMULA, (field, code) => START + code.padEnd(field.length - 2) + END)
+      .replace(FORMULA, (field, code) => START + code.padEnd(field.length - START.length - END.length) + END)
     const marked = this.#writeMarks(text)
     this._pieces = [{ text: marked, startCp: 0, endCp: marked.length, startFilePos: 0, bpc: 2 }]
     return super.buildDocument()

@@ -10,6 +10,8 @@ export interface FormattedRange {
   properties: Properties
 }
 
+/** The length of positions, sizes and the numbers of pages. */
+const NUMBER_BYTES = 4
 /** Where the file tells the place and the size of the list of pages that contain the formats. */
 const PAGE_LIST = 0x00fa
 const PAGE_BYTES = 512
@@ -19,21 +21,22 @@ const FONT_LIST = 0x0112
 const FONT_NAME_AT = 39
 /** The upper three bits of a property's code tell the length of its value. Those of kind 6 begin with their length. */
 const VALUE_BYTES = [1, 1, 2, 4, 2, 2, 0, 3]
+const CODE_BYTES = 2
 
 export function formattedRanges(file: Uint8Array, table: Uint8Array) {
   const at = viewOf(file).getUint32(PAGE_LIST, true)
-  const size = viewOf(file).getUint32(PAGE_LIST + 4, true)
+  const size = viewOf(file).getUint32(PAGE_LIST + NUMBER_BYTES, true)
   const list = viewOf(table.subarray(at, at + size))
   // A position for each page and one more, followed by the number of each page.
-  const count = Math.max(0, Math.floor((size - 4) / 8))
-  return Array.from({ length: count }, (_, index) => list.getUint32((count + 1 + index) * 4, true)).flatMap((page) =>
-    rangesOfPage(file.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES))
-  )
+  const count = Math.max(0, Math.floor((size / NUMBER_BYTES - 1) / 2))
+  const positionsEnd = (count + 1) * NUMBER_BYTES
+  const pages = Array.from({ length: count }, (_, index) => list.getUint32(positionsEnd + index * NUMBER_BYTES, true))
+  return pages.flatMap((page) => rangesOfPage(file.subarray(page * PAGE_BYTES, (page + 1) * PAGE_BYTES)))
 }
 
 export function fontNames(file: Uint8Array, table: Uint8Array) {
   const at = viewOf(file).getUint32(FONT_LIST, true)
-  const list = table.subarray(at, at + viewOf(file).getUint32(FONT_LIST + 4, true))
+  const list = table.subarray(at, at + viewOf(file).getUint32(FONT_LIST + NUMBER_BYTES, true))
   const names: string[] = []
   // The list begins with two numbers of two bytes, and each font with its length.
   for (let start = 4; start < list.length; start += 1 + list[start]!) {
@@ -47,12 +50,15 @@ export function fontNames(file: Uint8Array, table: Uint8Array) {
 function rangesOfPage(page: Uint8Array) {
   const view = viewOf(page)
   const count = view.getUint8(PAGE_BYTES - 1)
+  const positionsEnd = (count + 1) * NUMBER_BYTES
   return Array.from({ length: count }, (_, index): FormattedRange => {
-    const place = view.getUint8((count + 1) * 4 + index) * 2
+    // Places are even, and only half of each is written. The properties begin with their length.
+    const place = view.getUint8(positionsEnd + index) * 2
+    const start = place + 1
     return {
-      start: view.getUint32(index * 4, true),
-      end: view.getUint32((index + 1) * 4, true),
-      properties: place === 0 ? new Map() : propertiesIn(page.subarray(place + 1, place + 1 + page[place]!))
+      start: view.getUint32(index * NUMBER_BYTES, true),
+      end: view.getUint32((index + 1) * NUMBER_BYTES, true),
+      properties: place === 0 ? new Map() : propertiesIn(page.subarray(start, start + page[place]!))
     }
   })
 }
@@ -60,12 +66,14 @@ function rangesOfPage(page: Uint8Array) {
 function propertiesIn(bytes: Uint8Array): Properties {
   const properties = new Map<number, number>()
   const view = viewOf(bytes)
-  for (let at = 0; at + 2 < bytes.length;) {
+  for (let at = 0; at + CODE_BYTES < bytes.length;) {
     const code = view.getUint16(at, true)
-    const length = VALUE_BYTES[code >> 13] || 1
-    const value = bytes.subarray(at + 2, at + 2 + length).reduceRight((number, byte) => number * 256 + byte, 0)
+    const fixedLength = VALUE_BYTES[code >> 13]
+    const start = at + CODE_BYTES
+    const end = start + (fixedLength || 1)
+    const value = bytes.subarray(start, end).reduceRight((number, byte) => number * 256 + byte, 0)
     properties.set(code, value)
-    at += 2 + length + (VALUE_BYTES[code >> 13] ? 0 : value)
+    at = fixedLength ? end : end + value
   }
   return properties
 }

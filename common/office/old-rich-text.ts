@@ -18,7 +18,7 @@ export function readRichTexts(records: readonly Uint8Array[], fonts: readonly Fo
   const texts = new Map<string, string>()
   const reader = createReader(records)
   reader.skip(HEADER_BYTES)
-  while (!reader.isAtEnd()) {
+  while (reader.advance()) {
     const length = reader.readNumber(2)
     const flags = reader.readNumber(1)
     const runCount = flags & HAS_RUNS ? reader.readNumber(2) : 0
@@ -41,17 +41,20 @@ function toHtml(text: string, font: Font | undefined) {
 function createReader(records: readonly Uint8Array[]) {
   let index = 0
   let at = 0
-  const isAtEnd = () => {
-    while (index < records.length && at >= records[index]!.length) {
+  const isRecordRead = () => at >= (records[index]?.length ?? 0)
+
+  /** Goes on to the next record at the end of one. Returns false behind the last. */
+  function advance() {
+    while (index < records.length && isRecordRead()) {
       index++
       at = 0
     }
-    return index === records.length
+    return index < records.length
   }
 
   /** A number never continues in the next record. */
   function readNumber(bytes: number) {
-    if (isAtEnd()) return 0
+    if (!advance()) return 0
     const digits = records[index]!.subarray(at, at + bytes)
     at += bytes
     return digits.reduceRight((number, byte) => number * 256 + byte, 0)
@@ -62,8 +65,8 @@ function createReader(records: readonly Uint8Array[]) {
     let text = ""
     let size = flags & WIDE ? 2 : 1
     while (text.length < length) {
-      const isContinued = at >= (records[index]?.length ?? 0)
-      if (isAtEnd()) break
+      const isContinued = isRecordRead()
+      if (!advance()) break
       if (isContinued) size = readNumber(1) & WIDE ? 2 : 1
       const bytes = records[index]!.subarray(at, at + (length - text.length) * size)
       at += Math.max(bytes.length, 1)
@@ -74,12 +77,12 @@ function createReader(records: readonly Uint8Array[]) {
   }
 
   function skip(bytes: number) {
-    for (let left = bytes; left > 0 && !isAtEnd();) {
+    for (let left = bytes; left > 0 && advance();) {
       const skipped = Math.min(left, records[index]!.length - at)
       at += skipped
       left -= skipped
     }
   }
 
-  return { isAtEnd, readNumber, readText, skip }
+  return { advance, readNumber, readText, skip }
 }

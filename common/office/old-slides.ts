@@ -12,6 +12,8 @@ interface OldSlide {
 interface Record {
   type: number
   instance: number
+  /** Whether it contains other records. */
+  isParent: boolean
   start: number
   end: number
 }
@@ -26,7 +28,12 @@ const TYPES = {
 }
 const ENCRYPTED = 0xf3d1c4df
 const TITLE_KINDS = new Set([0, 6])
+/** Where the parts of a record's header are. */
+const HEADER = { kind: 0, type: 2, length: 4 }
 const HEADER_BYTES = 8
+/** The same in the records about the last user and about each save, counted with their headers. */
+const USER = { encryption: 12, newestEdit: 16 }
+const EDIT = { previous: 16, directory: 20, document: 24 }
 
 interface Text {
   isTitle: boolean
@@ -44,8 +51,8 @@ export function readOldSlides(bytes: Uint8Array): OldSlide[] {
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 function slidesIn(file: DataView, user: DataView) {
-  if (user.getUint32(12, true) === ENCRYPTED) throw new Error("password")
-  const { positions, document } = directoryOf(file, user.getUint32(16, true))
+  if (user.getUint32(USER.encryption, true) === ENCRYPTED) throw new Error("password")
+  const { positions, document } = directoryOf(file, user.getUint32(USER.newestEdit, true))
   const recordAt = (number: number) => recordFrom(file, positions.get(number) ?? Infinity)
 
   const slides: OldSlide[] = []
@@ -67,9 +74,9 @@ function slidesIn(file: DataView, user: DataView) {
 function directoryOf(file: DataView, newestEdit: number) {
   const positions = new Map<number, number>()
   const edits = new Set<number>()
-  for (let edit = newestEdit; edit !== 0 && !edits.has(edit); edit = file.getUint32(edit + 16, true)) {
+  for (let edit = newestEdit; edit !== 0 && !edits.has(edit); edit = file.getUint32(edit + EDIT.previous, true)) {
     edits.add(edit)
-    const { start, end } = recordFrom(file, file.getUint32(edit + 20, true))
+    const { start, end } = recordFrom(file, file.getUint32(edit + EDIT.directory, true))
     for (let at = start; at < end;) {
       // The first record number in the lower 20 bits, and the count of positions that follow in the upper 12.
       const run = file.getUint32(at, true)
@@ -78,7 +85,7 @@ function directoryOf(file: DataView, newestEdit: number) {
         if (!positions.has(number)) positions.set(number, file.getUint32(at, true))
     }
   }
-  return { positions, document: file.getUint32(newestEdit + 24, true) }
+  return { positions, document: file.getUint32(newestEdit + EDIT.document, true) }
 }
 
 /** A placeholder refers to a text of the outline by its number, instead of containing a text. */
@@ -96,7 +103,7 @@ function textsOf(file: DataView, records: readonly Record[], outline: readonly T
       const encoding = type === TYPES.characters ? "utf-16le" : "latin1"
       const text = new TextDecoder(encoding).decode(new Uint8Array(file.buffer, file.byteOffset + start, end - start))
       current.text = text.replace(/[\r\v]/g, "\n").trim()
-    } else if (isParent(file, record)) texts.push(...textsOf(file, childrenOf(file, record), outline))
+    } else if (record.isParent) texts.push(...textsOf(file, childrenOf(file, record), outline))
   }
   return texts
 }
@@ -107,11 +114,11 @@ function childrenOf(file: DataView, { start, end }: Record) {
   return children
 }
 
-const isParent = (file: DataView, { start }: Record) => (file.getUint8(start - HEADER_BYTES) & 0xf) === 0xf
-
 function recordFrom(file: DataView, at: number): Record {
   const start = at + HEADER_BYTES
-  const end = start + file.getUint32(at + 4, true)
+  const end = start + file.getUint32(at + HEADER.length, true)
   if (end > file.byteLength) throw new Error("A record ends beyond the file")
-  return { type: file.getUint16(at + 2, true), instance: file.getUint16(at, true) >> 4, start, end }
+  const kind = file.getUint16(at + HEADER.kind, true)
+  const isParent = (kind & 0xf) === 0xf
+  return { type: file.getUint16(at + HEADER.type, true), instance: kind >> 4, isParent, start, end }
 }

@@ -45,14 +45,18 @@ const STRUCTURES: Partial<Record<string, (parts: readonly string[], element: Mat
   mtable: (rows) => `\\begin{matrix}${rows.join(" \\\\ ")}\\end{matrix}`,
   mtr: (cells) => cells.join(" & "),
   mmultiscripts(parts, { children }) {
-    // Indices and exponents alternate. Those before the base follow the others.
-    const end = Array.from(children).findIndex(({ localName }) => localName === "mprescripts")
-    const write = (scripts: readonly string[]) =>
-      scripts.map((script, index) => (index % 2 === 0 ? lower(script) : raise(script))).join("")
-    const [base = "", ...behind] = end < 0 ? parts : parts.slice(0, end)
-    return `${end < 0 ? "" : `{}${write(parts.slice(end + 1))}`}${base}${write(behind)}`
+    const separator = Array.from(children).findIndex(({ localName }) => localName === "mprescripts")
+    if (separator < 0) return writeWithScripts(parts)
+    // The scripts before the base follow the others.
+    return `{}${writeScripts(parts.slice(separator + 1))}${writeWithScripts(parts.slice(0, separator))}`
   }
 }
+
+const writeWithScripts = ([base = "", ...scripts]: readonly string[]) => base + writeScripts(scripts)
+
+/** Indices and exponents alternate. */
+const writeScripts = (scripts: readonly string[]) =>
+  scripts.map((script, index) => (index % 2 === 0 ? lower(script) : raise(script))).join("")
 
 function toLatex(element: MathElement): string {
   const { localName: name } = element

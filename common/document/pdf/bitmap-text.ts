@@ -5,7 +5,8 @@ import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import { restorePieces } from "#common/document/pdf/symbols.ts"
-import { type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
+import { MINUS, type TexEncoding, texCharacter, texEncodingOf, TIMES } from "#common/document/pdf/tex-encoding.ts"
+import { leftOf } from "#common/document/pdf/text-item.ts"
 
 /** In letter heights. Kerning is narrower than a tenth, and the spaces of a full line are wider than a fifth. */
 const MIN_SPACE = 0.15
@@ -29,7 +30,7 @@ export async function readBitmapText(page: PDFPageProxy) {
     const rise = last ? Math.abs(letter.bottom - last.bottom) : 0
     if (item && last && last.font === letter.font && rise < height * 0.05 && Math.abs(gap) < height) {
       item.str += (gap > height * MIN_SPACE ? " " : "") + text
-      item.width = letter.right - item.transform[4]
+      item.width = letter.right - leftOf(item)
     } else {
       const isNewLine = rise > height || (rise > height / 2 && gap < -height / 5)
       if (item && isNewLine) item.hasEOL = true
@@ -69,7 +70,7 @@ function fontOf(letters: readonly Letter[]): { encoding: TexEncoding | undefined
     return { encoding: texEncodingOf({ widths: relative, isRelative: true, longestWord }), height: size }
   }
   const encoding = texEncodingOf({ widths, isRelative: false, longestWord })
-  const minus = encoding === "OMS" ? (widths.get(0x00) ?? widths.get(0x02)) : undefined
+  const minus = encoding === "OMS" ? (widths.get(MINUS) ?? widths.get(TIMES)) : undefined
   const digits = [...widths].filter(([code]) => code >= 0x30 && code <= 0x39)
   const known = (digits.length > 0 ? digits : [...widths]).map(([, width]) => width)
   const average = known.reduce((sum, width) => sum + width, 0) / known.length

@@ -3,7 +3,7 @@
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import type { SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
-import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { bottomOf, isBlank, LEFT, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** The space between two characters, in letter heights. */
 const MIN_SPACE = 0.15
@@ -29,7 +29,7 @@ export async function restoreLeftOut(page: PDFPageProxy, printed: readonly TextI
       // What is outside of the page isn't in the text.
       if (next < 0) continue
       const item = items[next]!
-      items[next] = { ...item, transform: item.transform.with(4, leftOf(item) + letter.shift) }
+      items[next] = { ...item, transform: item.transform.with(LEFT, leftOf(item) + letter.shift) }
       index = next
       drawn = 0
     }
@@ -51,7 +51,7 @@ function splitBehind(items: TextItem[], index: number, drawn: number, before: Le
   const next = [...item.str.matchAll(/\S/g)][drawn]?.index
   if (next === undefined) return
   const first = { ...item, str: item.str.slice(0, next).trimEnd(), width: before.right - leftOf(item), hasEOL: false }
-  const transform = item.transform.with(4, behind.left - behind.shift)
+  const transform = item.transform.with(LEFT, behind.left - behind.shift)
   const width = Math.max(rightOf(item) - behind.left, 0)
   items.splice(index, 1, first, { ...item, str: item.str.slice(next), transform, width })
 }

@@ -108,8 +108,8 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
   return letters
 }
 
-/** TeX's programs name the characters by their codes: "a99", or "CR" in base 36. */
+/** TeX's programs name the characters by their codes: "a99", or "CR" in base 36, where "A0" is the first. */
 function codeOf(name = "") {
   if (/^a\d{1,3}$/.test(name)) return Number(name.slice(1))
-  return /^[A-H][\dA-Z]$/.test(name) ? Number.parseInt(name, 36) - 360 : undefined
+  return /^[A-H][\dA-Z]$/.test(name) ? Number.parseInt(name, 36) - Number.parseInt("A0", 36) : undefined
 }

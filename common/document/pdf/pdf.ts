@@ -22,6 +22,7 @@ import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import type { SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
 import { restoreSymbols } from "#common/document/pdf/symbols.ts"
 import type { Cell, Line } from "#common/document/pdf/table.ts"
+import { bottomOf, isUpright, leftOf } from "#common/document/pdf/text-item.ts"
 import { restoreUnmapped } from "#common/document/pdf/unmapped.ts"
 import { limitUnpacking } from "#common/document/pdf/unpack-limit.ts"
 
@@ -163,7 +164,7 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
 
 /** Turns text that is printed sideways, such as a wide table, so that its lines are horizontal. */
 function toHorizontal(items: TextItem[]) {
-  if (items.every(({ transform }) => transform[1] === 0 && transform[0] > 0)) return items
+  if (items.every(isUpright)) return items
   const turned: TextItem[] = []
   let lastTurns = 0
   for (const item of items) {
@@ -199,9 +200,11 @@ async function metadataOf(document: PDFDocumentProxy): Promise<Metadata> {
 function linesOf(items: readonly TextItem[]) {
   const lines: Line[] = []
   let line: Line | undefined
-  for (const { str, hasEOL, width, height, transform, fontName } of items) {
-    if (line && isOnNewLine(line, transform, height)) line = undefined
-    const [left, bottom] = transform.slice(4) as [number, number]
+  for (const item of items) {
+    const { str, hasEOL, width, height, fontName } = item
+    if (line && isOnNewLine(line, item)) line = undefined
+    const left = leftOf(item)
+    const bottom = bottomOf(item)
     if (str.trim() !== "") {
       if (!line) lines.push((line = { cells: [], left, bottom, height: 0 }))
       let cell = line.cells.at(-1)
@@ -237,9 +240,9 @@ function closeSpaces(text: string) {
 }
 
 /** Detects a new line by its position. pdf.js doesn't report a line end where an embedded figure begins. */
-function isOnNewLine(line: Line, transform: number[], height: number) {
-  const steps = [line.left - transform[4]!, line.bottom - transform[5]!]
-  return steps.every((step) => Math.abs(step) > Math.max(line.height, height))
+function isOnNewLine(line: Line, item: TextItem) {
+  const steps = [line.left - leftOf(item), line.bottom - bottomOf(item)]
+  return steps.every((step) => Math.abs(step) > Math.max(line.height, item.height))
 }
 
 const MISREAD_DIGITS = "¨≠ÆØ∞±≤≥¥μ"

@@ -29,7 +29,8 @@ export async function isPlain(page: PDFPageProxy, text: string) {
   // pdf.js leaves out images, but not the transform that enlarges them.
   const transforms: number[][] = argsArray.filter((_, index) => fnArray[index] === OPS.transform)
   if (text === "") {
-    const isMove = (matrix: number[]) => Array.from(matrix).every((value, index) => index > 3 || Math.abs(value) <= 1)
+    // The other two numbers move what follows.
+    const isMove = ([a, b, c, d]: number[]) => [a, b, c, d].every((factor) => Math.abs(factor!) <= 1)
     return (
       fnArray.every((operator) => operator === OPS.transform || INVISIBLE.has(operator)) && transforms.every(isMove)
     )

@@ -2,7 +2,7 @@
 // to left, and some programs draw bold text twice.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { blankBetween, bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { blankBetween, bottomOf, isBlank, LEFT, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** How far a piece is from the baseline of its line, in letter heights, as all lengths here. Fonts differ in this. */
 const MAX_SHIFT = 0.35
@@ -277,7 +277,7 @@ function splitAround<Item extends TextItem>(item: TextItem, other: Item): Item[]
       ...other,
       str: other.str.slice(space + 1),
       width: rightOf(other) - right,
-      transform: other.transform.with(4, right)
+      transform: other.transform.with(LEFT, right)
     }
   ]
 }
@@ -292,7 +292,7 @@ function sortPieces<Item extends TextItem>(items: readonly Item[]) {
     else if (repeated < item.str.length) {
       const right = rightOf(before!)
       const str = item.str.slice(repeated)
-      pieces.push({ ...item, str, width: rightOf(item) - right, transform: item.transform.with(4, right) })
+      pieces.push({ ...item, str, width: rightOf(item) - right, transform: item.transform.with(LEFT, right) })
     }
   }
   return pieces

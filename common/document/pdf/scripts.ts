@@ -1,7 +1,7 @@
 // Finds the raised and lowered characters of a PDF page by their size and place: exponents, indices, footnote marks.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { blankBetween, bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
+import { blankBetween, BOTTOM, bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
 
 /** In letter heights of the text beside the character, as all lengths here. */
@@ -64,7 +64,7 @@ function findScript(items: readonly TextItem[], index: number, before: TextItem 
   const mark = isBehindBase ? markBehind : next && markOf(first, next, leftOf(next) - rightOf(last))
   // An index is always behind its base. What is lowered before other text is the limit of a sum, or half a fraction.
   if (!mark || (mark === lower && !isBehindBase)) return undefined
-  const transform = first.transform.with(5, bottomOf(isBehindBase ? before! : next!))
+  const transform = first.transform.with(BOTTOM, bottomOf(isBehindBase ? before! : next!))
   const [digit = ""] = items[end] && items[end].height > last.height ? (/^\d/.exec(items[end].str) ?? []) : []
   const item = { ...last, str: closeMark(mark(text), digit), width: rightOf(last) - leftOf(first), transform }
   return { item, end, isBehindBase }

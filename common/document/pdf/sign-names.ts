@@ -91,7 +91,8 @@ export function signOf({ name: font = "", differences }: Font, { originalCharCod
   if (letters) return letters.replaceAll("_", "")
   const [, texCode] = TEX_FONT.test(font) ? (TEX_NAME.exec(name) ?? []) : []
   if (texCode && hasTexSigns(differences!)) return texCharacter(Number(texCode), "OMS")
-  return RENAMED.find(([pattern]) => pattern.test(font))?.[1][unicode]
+  const [, renamed] = RENAMED.find(([pattern]) => pattern.test(font)) ?? []
+  return renamed?.[unicode]
 }
 
 /** Returns undefined for a character that isn't a key, such as a sign that pdf.js knows. */

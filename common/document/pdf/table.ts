@@ -109,8 +109,8 @@ function isEven(lines: readonly Line[], index: number, start: number) {
   const { height } = lines[index]!
   const isAsFar = (other: number) =>
     [stepTo, stepBetweenMiddles].some((stepOf) => {
-      const steps = [index, other].map((at) => stepOf(lines[at]!, lines[at - 1]!))
-      return Math.abs(steps[0]! - steps[1]!) < MAX_DIFFERENCE * height
+      const stepAt = (at: number) => stepOf(lines[at]!, lines[at - 1]!)
+      return Math.abs(stepAt(index) - stepAt(other)) < MAX_DIFFERENCE * height
     })
   // In between are the further lines of a row.
   const nearby = [1, 2, 3].flatMap((distance) => [index - distance, index + distance])
@@ -146,8 +146,7 @@ function alignRows(table: readonly Line[], rows: Map<Line, string>) {
     // A line of a list or a paragraph beside the table has gaps too.
     const isParagraph = columns.slice(0, 2).every((column) => overlaps(column, cells[0]!))
     if (isParagraph || new Set(places).size < places.length) continue
-    const texts = columns.map(() => "")
-    for (const [index, place] of places.entries()) texts[place] = cells[index]!.text.trim()
+    const texts = columns.map((_, column) => cells[places.indexOf(column)]?.text.trim() ?? "")
     rows.set(table[index]!, texts.join("\t").trimEnd())
   }
 }

@@ -106,6 +106,8 @@ export const hasCharacter = (character: string, encoding: TexEncoding) => CHARAC
 /** In digits, as all widths here. */
 const SIGN_WIDTH = 1.556
 const ARROW_WIDTH = 2
+/** The codes of − and × in the font of signs, where they are equally wide. */
+export const [MINUS, TIMES] = [0x00, 0x02] as const
 /** The codes and widths of ∑ and ∫, which are letters in other fonts. */
 const LARGE_SIGNS: readonly [code: number, width: number][] = [
   [0x50, 2.111],
@@ -123,8 +125,12 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   const uses = (...some: number[]) => some.some((code) => widths.has(code))
   const usesRange = (first: number, last: number) => codes.some((code) => code >= first && code <= last)
   const hasWidth = (code: number, width: number) => Math.abs(widths.get(code)! / width - 1) < 0.03
-  const letters = codes.filter((code) => /[a-z]/i.test(String.fromCharCode(code)))
-  if (codes.filter((code) => code < 0x09).length === 9) return undefined
+  const codesOf = (characters: RegExp) => codes.filter((code) => characters.test(String.fromCharCode(code)))
+  const letters = codesOf(/[a-z]/i)
+  const digits = codesOf(/\d/)
+  const beyondAscii = codes.filter((code) => code >= 0x80)
+  const isCounted = codes.filter((code) => code < 9).length === 9
+  if (isCounted) return undefined
   // All characters of Chinese are as wide as two digits, and their codes say nothing.
   const isFullWidth = isRelative && codes.every((code) => hasWidth(code, ARROW_WIDTH))
   if (isFullWidth && codes.some((code) => code >= 0x40)) return undefined
@@ -132,15 +138,16 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   const accented = codes.filter((code) => code >= 0xc0)
   if (longestWord > 1 && letters.length < accented.length) return "T2A"
   // Only Vietnamese has so many accented letters, and an encoding of its own.
-  if (codes.filter((code) => code >= 0x80).length > 40) return undefined
+  if (beyondAscii.length > 40) return undefined
   if (letters.length > 2 && new Set([...widths.values()].map((width) => width.toFixed(3))).size === 1)
     return "typewriter"
+  // T1 has dashes and ligatures at other codes than OT1, which has no accented letters.
   const hasNewCodes = uses(0x15, 0x16) || usesRange(0x1b, 0x1f) || usesRange(0x80, 0xff)
-  const textEncoding = hasNewCodes && !usesRange(0x0b, 0x0f) ? "T1" : "OT1"
+  const hasOldLigatures = usesRange(0x0b, 0x0f)
+  const textEncoding = hasNewCodes && !hasOldLigatures ? "T1" : "OT1"
   if (longestWord > 3) return textEncoding
-  if (letters.length * 2 < codes.filter((code) => code >= 0x80).length) return "TS1"
+  if (letters.length * 2 < beyondAscii.length) return "TS1"
   if (isRelative) {
-    const digits = codes.filter((code) => code >= 0x30 && code <= 0x39)
     if (digits.some((code) => hasWidth(code, 1))) return textEncoding
     if (digits.some((code) => hasWidth(code, SIGN_WIDTH))) return "MSA"
     if (LARGE_SIGNS.some(([code, width]) => uses(code) && hasWidth(code, width))) return "OMX"
@@ -148,6 +155,7 @@ export function texEncodingOf({ widths, isRelative, longestWord }: UsedCharacter
   }
   // In the font of large brackets, these codes are a pair, so they have the same width.
   const isPair = (code: number) => widths.get(code) === widths.get(code + 1)
-  if ([0x00, 0x02].some((code) => uses(code) && !isPair(code))) return "OMS"
-  return usesRange(0x30, 0x39) || uses(0x28, 0x2c, 0x2e, 0x2d) ? textEncoding : "OML"
+  if ([MINUS, TIMES].some((code) => uses(code) && !isPair(code))) return "OMS"
+  const punctuation = codesOf(/[(,.-]/)
+  return digits.length > 0 || punctuation.length > 0 ? textEncoding : "OML"
 }

@@ -2,11 +2,16 @@
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 
+/** Where an item's transform tells its left end and its baseline. The other four numbers enlarge and turn it. */
+export const [LEFT, BOTTOM] = [4, 5] as const
+
 export const isBlank = ({ str }: TextItem) => str.trim() === ""
-export const leftOf = ({ transform }: TextItem): number => transform[4]
-export const rightOf = ({ transform, width }: TextItem): number => transform[4] + width
+export const leftOf = ({ transform }: TextItem): number => transform[LEFT]
+export const rightOf = ({ transform, width }: TextItem): number => transform[LEFT] + width
 /** The baseline. */
-export const bottomOf = ({ transform }: TextItem): number => transform[5]
+export const bottomOf = ({ transform }: TextItem): number => transform[BOTTOM]
+/** Whether it is neither turned nor mirrored. */
+export const isUpright = ({ transform }: TextItem) => transform[1] === 0 && transform[0] > 0
 
 /** Chinese punctuation fills half of its width. Where it is squeezed, the text beside it begins in the other half. */
 const BLANK_AT_END = /[，。、；：？！．”’）》」』】〉〕］｝]\s*$/
@@ -20,6 +25,6 @@ export const spaceBehind = (item: TextItem): TextItem => ({
   ...item,
   str: " ",
   width: 0,
-  transform: item.transform.with(4, rightOf(item)),
+  transform: item.transform.with(LEFT, rightOf(item)),
   hasEOL: false
 })

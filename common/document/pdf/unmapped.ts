@@ -6,6 +6,7 @@ import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { guessLigature } from "#common/document/pdf/ligature.ts"
 import { fontOf } from "#common/document/pdf/operators.ts"
 import { signOfName, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
+import { bottomOf, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 
 const UNMAPPED = "\0"
 
@@ -39,10 +40,9 @@ export async function restoreUnmapped(page: PDFPageProxy, items: readonly TextIt
 const isUnmapped = ({ text, fontCode }: Letter) => text === UNMAPPED && fontCode > 0
 const keyOf = ({ font, fontCode }: Letter) => `${font} ${fontCode}`
 
-export function isPartOf({ fontName, transform, width, height }: TextItem, { font, left, right, bottom }: Letter) {
-  const [start, baseline] = transform.slice(4) as [number, number]
-  const distance = Math.max(start - left, right - start - width, Math.abs(bottom - baseline))
-  return font === fontName && distance < height * MAX_SHIFT
+export function isPartOf(item: TextItem, { font, left, right, bottom }: Letter) {
+  const distance = Math.max(leftOf(item) - left, right - rightOf(item), Math.abs(bottom - bottomOf(item)))
+  return font === item.fontName && distance < item.height * MAX_SHIFT
 }
 
 function characterOf(page: PDFPageProxy, letter: Letter, letters: readonly Letter[]) {

@@ -2,12 +2,13 @@
 
 interface Numerals {
   digits: string
-  units: string
+  /** What follows the digits of ones, tens, hundreds and thousands. */
+  units: readonly string[]
   /** Whether ten is written as one ten, as on cheques. */
   isLegal?: boolean
 }
 
-const SIMPLE: Numerals = { digits: "零一二三四五六七八九", units: "十百千" }
+const SIMPLE: Numerals = { digits: "零一二三四五六七八九", units: ["", "十", "百", "千"] }
 const ROMAN = Object.entries({
   m: 1000,
   cm: 900,
@@ -45,9 +46,9 @@ const FORMATS: Record<string, (value: number) => string> = {
   taiwaneseDigital: toChineseDigits,
   japaneseDigitalTenThousand: toChineseDigits,
   chineseLegalSimplified: (value) =>
-    toChinese(value, { digits: "零壹贰叁肆伍陆柒捌玖", units: "拾佰仟", isLegal: true }),
+    toChinese(value, { digits: "零壹贰叁肆伍陆柒捌玖", units: ["", "拾", "佰", "仟"], isLegal: true }),
   ideographLegalTraditional: (value) =>
-    toChinese(value, { digits: "零壹貳參肆伍陸柒捌玖", units: "拾佰仟", isLegal: true }),
+    toChinese(value, { digits: "零壹貳參肆伍陸柒捌玖", units: ["", "拾", "佰", "仟"], isLegal: true }),
   ideographTraditional: fromList("甲乙丙丁戊己庚辛壬癸"),
   ideographZodiac: fromList("子丑寅卯辰巳午未申酉戌亥"),
   ideographEnclosedCircle: fromList("㊀㊁㊂㊃㊄㊅㊆㊇㊈㊉"),
@@ -79,15 +80,18 @@ function toRoman(value: number) {
   }).join("")
 }
 
+const LETTERS = "abcdefghijklmnopqrstuvwxyz"
+
 /** After z comes aa, then bb. */
 function toLetters(value: number) {
-  return String.fromCodePoint(97 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
+  return LETTERS[(value - 1) % LETTERS.length]!.repeat(Math.ceil(value / LETTERS.length))
 }
 
 function toChinese(value: number, { digits, units, isLegal = false }: Numerals = SIMPLE) {
-  const places = Array.from(String(value), Number)
-  const text = places
-    .map((digit, index) => digits[digit]! + (digit === 0 ? "" : (units[places.length - index - 2] ?? "")))
+  const text = Array.from(String(value), Number)
+    .reverse()
+    .map((digit, power) => digits[digit]! + (digit === 0 ? "" : units[power]!))
+    .reverse()
     .join("")
     .replace(/零+/g, "零")
     .replace(/零$/, "")

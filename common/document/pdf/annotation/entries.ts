@@ -11,7 +11,7 @@ import {
   middleOf
 } from "#common/document/pdf/annotation/place.ts"
 import type { Field, Signature } from "#common/document/pdf/annotation/read.ts"
-import { isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { BOTTOM, isBlank, LEFT, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** The `fontName` of entries. */
 export const ENTRY_FONT = "entry"
@@ -71,10 +71,12 @@ function describeSignature(signature: Signature | undefined) {
 /** Entries that are already printed on the page are left out. */
 export function insertEntries(items: readonly TextItem[], entries: readonly Entry[]) {
   const all = [...items]
-  const fromTop = entries.toSorted((one, other) => other.rect[3]! - one.rect[3]!)
+  const fromTop = entries.toSorted((one, other) => topOf(other) - topOf(one))
   for (const entry of fromTop) if (!isPrinted(entry, items)) insertEntry(all, entry)
   return all
 }
+
+const topOf = ({ rect }: Entry) => rect[3]!
 
 function isPrinted({ text, rect }: Entry, items: readonly TextItem[]) {
   const printed = items.map((item) => {
@@ -105,7 +107,7 @@ function insertEntry(items: TextItem[], { text, rect }: Entry) {
   const end = endOfLine(items, near)
   if (items[end]) items[end] = { ...items[end], hasEOL: true }
   const middle = Math.max((box.bottom + box.top) / 2, box.top - base.height)
-  const transform = entry.transform.with(5, middle - base.height * MIDDLE)
+  const transform = entry.transform.with(BOTTOM, middle - base.height * MIDDLE)
   items.splice(end + 1, 0, { ...entry, transform, hasEOL: true })
 }
 
@@ -176,7 +178,7 @@ function fillBlank(items: TextItem[], index: number, text: string, box: Box) {
     ...item,
     str,
     width: right - left,
-    transform: item.transform.with(4, left),
+    transform: item.transform.with(LEFT, left),
     hasEOL: false
   })
   const parts = [
@@ -199,7 +201,7 @@ function edgesOf(item: TextItem) {
 /** Like its field, so that the entries of a table keep their columns. */
 function itemOf(str: string, base: TextItem, { left, right }: Box): TextItem {
   const margin = Math.min((base.height * COLUMN_GAP) / 2, (right - left) / 4)
-  const transform = base.transform.with(4, left + margin)
+  const transform = base.transform.with(LEFT, left + margin)
   return { ...base, str, width: right - left - 2 * margin, transform, dir: "ltr", fontName: ENTRY_FONT, hasEOL: false }
 }
 

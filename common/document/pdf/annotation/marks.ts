@@ -5,7 +5,7 @@ import { writeComment } from "#common/document/comment.ts"
 import { boxBeside, endOfLine, indexOfLeast, middleOf } from "#common/document/pdf/annotation/place.ts"
 import type { Annotation } from "#common/document/pdf/annotation/read.ts"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
-import { isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
+import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
 
 /** Something to be written between two characters of an item. */
 interface Mark {
@@ -16,7 +16,8 @@ interface Mark {
   isOpening: boolean
 }
 
-const HIDDEN = 0x02 | 0x20
+/** The flags of annotations that nobody sees, or only on paper. */
+const [HIDDEN, PRINT_ONLY] = [0x02, 0x20]
 
 /** Stand for the marks while the text is laid out. No font has these characters. */
 const FIRST_PLACEHOLDER = 0x10_00_00
@@ -54,7 +55,7 @@ export async function writeRemarks({ page, items, text, layOut }: PageText, rema
   return [marked, ...loose].filter(Boolean).join("\n")
 }
 
-const isShown = ({ annotationFlags }: Annotation) => (annotationFlags & HIDDEN) === 0
+const isShown = ({ annotationFlags }: Annotation) => (annotationFlags & (HIDDEN | PRINT_ONLY)) === 0
 
 /** Returns the comment of a remark, and the replies to it. */
 function commentsOn(remark: Annotation, all: readonly Annotation[]): string {
@@ -90,13 +91,17 @@ function marksOf(remark: Annotation, comment: string, items: readonly TextItem[]
 }
 
 const ENCLOSING = new Set(["Square", "Circle", "Polygon"])
+/** The coordinates of a line's four corners. */
+const LINE_NUMBERS = 8
 
 /** The rectangles of the marked lines, or of what a shape surrounds. */
 function regionsOf({ subtype, quadPoints, rect }: Annotation) {
   const points = [...(quadPoints ?? [])]
-  const lines = Array.from({ length: points.length / 8 }, (_, index) => points.slice(index * 8, index * 8 + 8))
+  const lines = Array.from({ length: points.length / LINE_NUMBERS }, (_, index) =>
+    points.slice(index * LINE_NUMBERS, (index + 1) * LINE_NUMBERS)
+  )
   // pdf.js begins with the upper left corner, and ends with the lower right one.
-  if (lines.length > 0) return lines.map((line) => [line[0]!, line[7]!, line[6]!, line[1]!])
+  if (lines.length > 0) return lines.map(([left, top, , , , , right, bottom]) => [left!, bottom!, right!, top!])
   return ENCLOSING.has(subtype) ? [rect] : []
 }
 
@@ -140,7 +145,7 @@ const isDrawnAgain = (item: TextItem, last: TextItem) =>
 /** Returns how many characters of an item are to the left of a place. */
 function offsetAt(item: TextItem, place: number, letters: readonly Letter[]) {
   const own = letters.filter(({ left, right, bottom }) => {
-    const distance = Math.max(leftOf(item) - left, right - rightOf(item), Math.abs(bottom - item.transform[5]))
+    const distance = Math.max(leftOf(item) - left, right - rightOf(item), Math.abs(bottom - bottomOf(item)))
     return distance < item.height * MAX_SHIFT
   })
   // What was filled into a form has no letters.
@@ -219,10 +224,11 @@ function insertMarks(text: string, withPlaceholders: string, marks: readonly Mar
   }
   // With a placeholder in it, bold text that is drawn twice is read twice.
   const isWhole = matched === letters.length
-  const inserted = found.map((each) => {
-    const index = isWhole ? each.matched : each.count
-    const { text: inserted, isOpening } = each.mark
-    const place = isOpening ? startAt(text, letters[index]?.start) : endAt(text, letters[index - 1]?.end)
+  const inserted = found.map(({ mark: { text: inserted, isOpening }, count, matched }) => {
+    const lettersBefore = isWhole ? matched : count
+    const place = isOpening
+      ? startAt(text, letters[lettersBefore]?.start)
+      : endAt(text, letters[lettersBefore - 1]?.end)
     return { text: inserted, isOpening, place }
   })
   inserted.sort((one, other) => one.place - other.place || Number(one.isOpening) - Number(other.isOpening))

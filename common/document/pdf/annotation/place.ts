@@ -1,7 +1,7 @@
 // Compares the places of annotations with those of the text on the page.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { isBlank } from "#common/document/pdf/text-item.ts"
+import { BOTTOM, isBlank } from "#common/document/pdf/text-item.ts"
 
 export interface Box {
   left: number
@@ -27,7 +27,7 @@ export function boxBeside({ transform }: TextItem, rect: readonly number[]): Box
 
 /** How far above the baseline the middle of the letters is, in letter heights. */
 export const MIDDLE = 0.3
-export const middleOf = ({ transform, height }: TextItem): number => transform[5] + height * MIDDLE
+export const middleOf = ({ transform, height }: TextItem): number => transform[BOTTOM] + height * MIDDLE
 
 /** Returns the index of the last item that is drawn on the line of another. */
 export function endOfLine(items: readonly TextItem[], start: number) {

@@ -13,6 +13,7 @@ import {
   widthOf
 } from "#common/document/pdf/layout/pieces.ts"
 import type { Rule } from "#common/document/pdf/layout/rules.ts"
+import { bottomOf } from "#common/document/pdf/text-item.ts"
 
 /** How much longer the bar is than the wider half, in letter heights. The cells of a table have more room. */
 const MAX_OVERHANG = 0.6
@@ -133,9 +134,10 @@ const SAME_PLACE = 0.3
 /** Whether a bar is the nearest one above the baseline of a root's sign that begins where the sign ends. */
 function isRootOf(piece: Piece, bar: Rule, rules: readonly Rule[]) {
   if (isJoined(piece) || piece.item.str.trim() !== "√") return false
-  const { height, transform } = piece.item
+  const { item } = piece
+  const { height } = item
   const shiftOf = (rule: Rule) => Math.round(Math.abs(piece.right - rule.left) / SAME_PLACE)
-  const riseOf = (rule: Rule) => (rule.foot - transform[5]) / height
+  const riseOf = (rule: Rule) => (rule.foot - bottomOf(item)) / height
   const canBeBar = (rule: Rule) =>
     widthOf(rule) > rule.top - rule.foot &&
     Math.abs(piece.right - rule.left) < MAX_OVERLAP * height &&

@@ -21,7 +21,7 @@ import { rulesOf } from "#common/document/pdf/layout/rules.ts"
 import { separateSigns } from "#common/document/pdf/layout/signs.ts"
 import { sortRow } from "#common/document/pdf/reading-order.ts"
 import { markScripts } from "#common/document/pdf/scripts.ts"
-import { bottomOf, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { BOTTOM, bottomOf, LEFT, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 import { lower, raise } from "#common/document/raised.ts"
 
 /** How far the middle of a fraction is above the baseline of its line, in letter heights, as all lengths here. */
@@ -115,7 +115,7 @@ function isInLine(sorted: readonly Text[], index: number) {
   return line.reduce((sum, other) => sum + widthOf(other), 0) > reach
 }
 
-const baseOf = ({ item }: Text): number => item.transform[5]
+const baseOf = ({ item }: Text) => bottomOf(item)
 
 /** An exponent is closer to the index below it, and there are two steps between three lines of text. */
 function areHalves(above: Text, below: Text, text: Text) {
@@ -157,7 +157,7 @@ function neighbourOf(joined: Joined, pieces: readonly Piece[]) {
   const maxRise = joined.kind === "operator" ? MAX_OPERATOR_RISE : MAX_RISE
   const beside = pieces.filter((piece): piece is Text => {
     if (isJoined(piece) || piece.isHanging || piece.height < minHeight || isOperator(piece.item)) return false
-    const rise = (joined.middle - piece.item.transform[5]) / piece.height
+    const rise = (joined.middle - bottomOf(piece.item)) / piece.height
     return rise > MIN_RISE && rise < maxRise && gapBetween(piece, joined) < MAX_GAP * piece.height
   })
   return beside.sort((one, other) => gapBetween(one, joined) - gapBetween(other, joined))[0]?.item
@@ -206,31 +206,44 @@ const isChinese = (...items: readonly TextItem[]) => items.some(({ str }) => /\p
 function toItem(piece: Piece, siblings: readonly Piece[]): TextItem {
   if (!isJoined(piece)) return lowerBracket(piece, siblings)
   if (piece.kind === "bracket") {
-    const bracket = lowerBracket(piece.parts[0]![0] as Text, siblings)
-    const power = writeRow(piece.parts[1]!.flatMap(itemsOf))
-    return { ...bracket, str: bracket.str + raise(power), width: widthOf(piece), hasEOL: false }
+    const [[sign], power] = piece.parts
+    const bracket = lowerBracket(sign, siblings)
+    const exponent = writeRow(power.flatMap(itemsOf))
+    return { ...bracket, str: bracket.str + raise(exponent), width: widthOf(piece), hasEOL: false }
   }
-  const [first = [], second = [], third = []] = piece.parts.map((part) => part.map((each) => toItem(each, part)))
-  const letters = piece.kind === "fraction" ? [...first, ...second] : first
-  const [tallest] = letters.toSorted((one, other) => other.height - one.height) as [TextItem]
   const place = { left: piece.left, width: widthOf(piece) }
+  const itemsIn = (part: readonly Piece[]) => part.map((each) => toItem(each, part))
   if (piece.kind === "root") {
-    const content = writeRow(first)
-    const sign = writeRootSign(writeRow(third))
-    return itemAt(tallest, { ...place, str: SINGLE.test(content) ? sign + content : `${sign}(${content})` })
+    const [content, , degree] = piece.parts
+    const letters = itemsIn(content)
+    const text = writeRow(letters)
+    const sign = writeRootSign(writeRow(itemsIn(degree)))
+    return itemAt(tallestOf(letters), { ...place, str: SINGLE.test(text) ? sign + text : `${sign}(${text})` })
   }
+  const parts = piece.parts.map(itemsIn)
+  const { str, letters } = piece.kind === "fraction" ? writeFraction(parts) : writeOperator(parts)
+  const tallest = tallestOf(letters)
   const neighbour = neighbourOf(piece, siblings)
   const { height } = neighbour ?? tallest
-  const base = neighbour?.transform[5] ?? piece.middle - DESCENT * height
-  const str =
-    piece.kind === "fraction"
-      ? `${writeHalf(first, PRODUCT)}/${writeHalf(second, SIMPLE)}`
-      : `${writeRow(first)}${lower(writeRow(second))}${raise(writeRow(third))}`
+  const base = neighbour ? bottomOf(neighbour) : piece.middle - DESCENT * height
   return {
     ...itemAt(neighbour ?? tallest, { ...place, str }),
-    transform: tallest.transform.with(4, piece.left).with(5, base)
+    transform: tallest.transform.with(LEFT, piece.left).with(BOTTOM, base)
   }
 }
+
+const tallestOf = (items: readonly TextItem[]) =>
+  items.reduce((one, other) => (other.height > one.height ? other : one))
+
+const writeFraction = ([above = [], below = []]: readonly TextItem[][]) => ({
+  str: `${writeHalf(above, PRODUCT)}/${writeHalf(below, SIMPLE)}`,
+  letters: [...above, ...below]
+})
+
+const writeOperator = ([sign = [], below = [], above = []]: readonly TextItem[][]) => ({
+  str: `${writeRow(sign)}${lower(writeRow(below))}${raise(writeRow(above))}`,
+  letters: sign
+})
 
 /** Other marks would seem to belong to a number before the root. */
 const writeRootSign = (degree: string) =>
@@ -242,7 +255,7 @@ const itemAt = (model: TextItem, { str, left, width }: { str: string; left: numb
   ...model,
   str,
   width,
-  transform: model.transform.with(4, left),
+  transform: model.transform.with(LEFT, left),
   hasEOL: false
 })
 
@@ -266,7 +279,7 @@ const shrinkScripts = ([first, ...others]: readonly TextItem[]) =>
     ? [first, ...others.map((item) => (isRaised(item, first) ? { ...item, height: item.height * SCRIPT_SIZE } : item))]
     : []
 const isRaised = (item: TextItem, first: TextItem) =>
-  item.height === first.height && Math.abs(item.transform[5] - first.transform[5]) > MIN_SHIFT * item.height
+  item.height === first.height && Math.abs(bottomOf(item) - bottomOf(first)) > MIN_SHIFT * item.height
 
 /** Puts a large bracket on the line of what it encloses, unless that has several lines. */
 function lowerBracket({ item, left, top, isHanging }: Text, siblings: readonly Piece[]): TextItem {
@@ -283,8 +296,8 @@ function lowerBracket({ item, left, top, isHanging }: Text, siblings: readonly P
   const isSmall = (piece: Piece) => !isJoined(piece) && enclosed.some(({ height }) => piece.height < MIN_SIZE * height)
   const nearest = enclosed.find((piece) => !isSmall(piece))
   if (!nearest || enclosed.some((piece) => isStacked(piece, nearest))) return item
-  const { height, transform } = toItem(nearest, siblings)
-  return { ...item, height, transform: item.transform.with(5, transform[5]) }
+  const beside = toItem(nearest, siblings)
+  return { ...item, height: beside.height, transform: item.transform.with(BOTTOM, bottomOf(beside)) }
 }
 
 const isStacked = (one: Piece, other: Piece) =>

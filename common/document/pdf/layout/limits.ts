@@ -7,12 +7,13 @@ import {
   heightOf,
   isBeside,
   isJoined,
-  type Joined,
   middleOf,
   OPERATOR,
   type Piece,
+  type Structure,
   type Text
 } from "#common/document/pdf/layout/pieces.ts"
+import { bottomOf } from "#common/document/pdf/text-item.ts"
 
 const WORD = /^(?:lim|max|min|sup|inf|arg ?max|arg ?min)$/
 const INTEGRAL = /[∫∬∭∮]/u
@@ -46,19 +47,13 @@ export function joinLimits(pieces: readonly Piece[]) {
     const kind = kindOf(sign)
     if (!kind || isJoined(sign)) continue
     const small = joined.filter((piece) => canBeSmall(piece) && piece.height < MAX_SIZE * sign.height)
-    const parts =
+    const structure: Structure =
       kind === "operator"
-        ? [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)]
-        : [[sign], powerOf(sign, joined)]
-    const members = parts.flat()
+        ? { kind, parts: [[sign], limitOf(sign, small, -1), limitOf(sign, small, 1)] }
+        : { kind, parts: [[sign], powerOf(sign, joined)] }
+    const members = structure.parts.flat()
     if (members.length === 1 && (kind === "bracket" || !sign.isHanging)) continue
-    const result: Joined = {
-      ...boundsOf(members),
-      kind,
-      height: heightOf(members),
-      middle: middleOf(sign),
-      parts
-    }
+    const result = { ...boundsOf(members), ...structure, height: heightOf(members), middle: middleOf(sign) }
     joined = [...joined.filter((piece) => !members.includes(piece)), result]
   }
   return joined
@@ -116,7 +111,7 @@ function powerOf(bracket: Text, pieces: readonly Piece[]) {
 
 function isFarAbove(piece: Piece, bracket: Text) {
   if (isJoined(piece)) return false
-  const rise = (piece.item.transform[5] - bracket.item.transform[5]) / bracket.height
+  const rise = (bottomOf(piece.item) - bottomOf(bracket.item)) / bracket.height
   const { from, to } = piece.height < ENLARGED.size * bracket.height ? ENLARGED : POWER_RISE
   return rise > from && rise < to
 }

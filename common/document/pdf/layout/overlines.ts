@@ -4,6 +4,7 @@ import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { meets } from "#common/document/pdf/layout/bars.ts"
 import { gapBetween, type Text, widthOf } from "#common/document/pdf/layout/pieces.ts"
 import type { Rule } from "#common/document/pdf/layout/rules.ts"
+import { bottomOf } from "#common/document/pdf/text-item.ts"
 
 const LETTER = /^\p{L}$/u
 /** How far the line is above the baseline, in letter heights, as all lengths here. */
@@ -24,7 +25,7 @@ export function findOverlines(texts: readonly Text[], rules: readonly Rule[]) {
   for (const text of texts) {
     if (!LETTER.test(text.item.str.trim())) continue
     const isAbove = (rule: Rule) => {
-      const rise = (rule.foot - text.item.transform[5]) / text.height
+      const rise = (rule.foot - bottomOf(text.item)) / text.height
       const shift = Math.max(Math.abs(rule.left - text.left), Math.abs(rule.right - text.right)) / text.height
       return rise > RISE.from && rise < RISE.to && shift < MAX_SHIFT
     }

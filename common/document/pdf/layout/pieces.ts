@@ -2,6 +2,7 @@
 
 import type { TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js"
 import type { TallBar } from "#common/document/pdf/layout/signs.ts"
+import { bottomOf, isBlank, isUpright, leftOf } from "#common/document/pdf/text-item.ts"
 
 export interface Box {
   left: number
@@ -18,14 +19,18 @@ export interface Text extends Box {
   isHanging: boolean
 }
 
-export interface Joined extends Box {
-  height: number
-  kind: "fraction" | "root" | "operator" | "bracket"
-  /** The height of the bar or of the middle of the sign. */
-  middle: number
-  /** The halves of a fraction; the content of a root; an operator with what is below and above it; a bracket. */
-  parts: Piece[][]
-}
+export type Structure =
+  | { kind: "fraction"; parts: [above: Piece[], below: Piece[]] }
+  | { kind: "root"; parts: [content: Piece[], sign: Piece[], degree: Piece[]] }
+  | { kind: "operator"; parts: [sign: [Text], below: Piece[], above: Piece[]] }
+  | { kind: "bracket"; parts: [bracket: [Text], power: Piece[]] }
+
+export type Joined = Structure &
+  Box & {
+    height: number
+    /** The height of the bar or of the middle of the sign. */
+    middle: number
+  }
 
 export type Piece = Text | Joined
 
@@ -45,11 +50,11 @@ const TALL_SIGN = /^[\p{Ps}\p{Pe}√∑∏∐∫∬∭∮⋃⋂|‖]$/u
 
 /** Returns the texts that are printed upright. */
 export function textsOf(items: readonly TextItem[], styles: Record<string, TextStyle>) {
-  const upright = items.filter(({ str, transform }) => str.trim() !== "" && transform[1] === 0 && transform[0] > 0)
+  const upright = items.filter((item) => !isBlank(item) && isUpright(item))
   return upright.map((item, index): Text => {
-    const { str, height, width, transform } = item
-    const left: number = transform[4]
-    const base: number = transform[5]
+    const { str, height, width } = item
+    const left = leftOf(item)
+    const base = bottomOf(item)
     const hangs = canHang(item, styles) && !isLevel(item, upright.slice(Math.max(0, index - 2), index + 3))
     return {
       item,
@@ -76,10 +81,10 @@ export const canHang = ({ str, fontName }: TextItem, styles: Record<string, Text
 /** Whether there is a letter on the same baseline. The upper limit of an integral can be there too, and is smaller. */
 const isLevel = (item: TextItem, others: readonly TextItem[]) =>
   others.some(
-    ({ str, height, transform }) =>
-      (height > MIN_SIZE * item.height || !OPERATOR.test(item.str)) &&
-      Math.abs(transform[5] - item.transform[5]) < SPACE * item.height &&
-      !TALL_SIGN.test(str)
+    (other) =>
+      (other.height > MIN_SIZE * item.height || !OPERATOR.test(item.str)) &&
+      Math.abs(bottomOf(other) - bottomOf(item)) < SPACE * item.height &&
+      !TALL_SIGN.test(other.str)
   )
 
 export const isJoined = (piece: Piece): piece is Joined => "parts" in piece

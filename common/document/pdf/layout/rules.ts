@@ -30,9 +30,11 @@ export async function rulesOf(page: PDFPageProxy) {
   for (const [index, operator] of fnArray.entries()) {
     const values = argsArray[index]
     const matrix = matrixAfter(operator, values)
-    if (operator !== OPS.constructPath || values[0] === OPS.endPath || !values[1][0]) continue
-    for (const path of partsOf(values[1][0])) {
-      const points = path.map((point): Point => Util.applyTransform(point, matrix) ?? point)
+    if (operator !== OPS.constructPath) continue
+    const [paintOperator, [path]] = values
+    if (paintOperator === OPS.endPath || !path) continue
+    for (const part of partsOf(path)) {
+      const points = part.map((point): Point => Util.applyTransform(point, matrix) ?? point)
       const whole = ruleBetween(points)
       if (whole) rules.push(whole)
       else if (points.length <= MAX_CORNERS) addStrokes(points, rules, ends)
@@ -66,8 +68,10 @@ function ruleBetween(points: readonly Point[]): Rule | undefined {
 
 /** Formula editors draw a root in one stroke, or in several. */
 function addStrokes(points: readonly Point[], rules: Rule[], ends: Point[]) {
-  for (const [index, point] of points.slice(1).entries()) {
-    const stroke = [points[index]!, point]
+  for (const [index, point] of points.entries()) {
+    const previous = points[index - 1]
+    if (!previous) continue
+    const stroke = [previous, point]
     const [[x1, y1], [x2, y2]] = stroke.sort(([, one], [, other]) => one - other) as [Point, Point]
     const rule = ruleBetween(stroke)
     if (rule) rules.push(rule)

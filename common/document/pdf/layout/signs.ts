@@ -2,7 +2,7 @@
 // root of several parts.
 
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
-import { bottomOf, isBlank, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
+import { BOTTOM, bottomOf, isBlank, LEFT, leftOf, rightOf, spaceBehind } from "#common/document/pdf/text-item.ts"
 
 /** A root can end before the comma behind its last letter. */
 const LAST_SIGN = /\S\s*[√∑∏∐∫∬∭∮⋃⋂]$|^\S{1,4}[,;]$/u
@@ -43,14 +43,14 @@ function separateLast(item: TextItem): TextItem[] {
   const before = Math.max(width - (WIDTHS[sign] ?? OTHER_WIDTH) * height, 0)
   return [
     { ...item, str: str.slice(0, -1), width: before, hasEOL: false },
-    { ...item, str: sign, width: width - before, transform: transform.with(4, transform[4] + before) }
+    { ...item, str: sign, width: width - before, transform: transform.with(LEFT, leftOf(item) + before) }
   ]
 }
 
 /** TeX draws the parts from top to bottom. */
-function isNextPart({ height, transform }: TextItem, { transform: above }: TextItem) {
-  const step = (above[5] - transform[5]) / height
-  return step > 0 && step < MAX_STEP && Math.abs(transform[4] - above[4]) < SAME_PLACE * height
+function isNextPart(item: TextItem, above: TextItem) {
+  const step = (bottomOf(above) - bottomOf(item)) / item.height
+  return step > 0 && step < MAX_STEP && Math.abs(leftOf(item) - leftOf(above)) < SAME_PLACE * item.height
 }
 
 /**
@@ -72,7 +72,7 @@ export function joinBars(items: readonly TextItem[]) {
       bottomOf(above) - bottomOf(item) > MIN_STEP * item.height
     if (isPart) {
       const end = 2 * bottomOf(item) - bottomOf(above!)
-      const transform = item.transform.with(5, (bottomOf(top!) + end) / 2 - MIDDLE * item.height)
+      const transform = item.transform.with(BOTTOM, (bottomOf(top!) + end) / 2 - MIDDLE * item.height)
       // The last part can have a space behind it.
       const bar: TallBar = { ...top!, transform, hasEOL: item.hasEOL, reach: { top: bottomOf(top!), foot: end } }
       joined.splice(joined.findLastIndex((each) => !isBlank(each)))

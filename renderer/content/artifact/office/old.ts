@@ -22,7 +22,7 @@ export async function renderOldSlides(bytes: Uint8Array, signal: AbortSignal) {
 
 const toMarkup = (line: string) =>
   splitCrossedOut(line)
-    .map((piece, index) => (index % 2 === 0 ? shiftsToMarkup(piece) : `<s>${shiftsToMarkup(piece)}</s>`))
+    .map(({ text, isCrossedOut }) => (isCrossedOut ? `<s>${shiftsToMarkup(text)}</s>` : shiftsToMarkup(text)))
     .join("")
 
 const shiftsToMarkup = (piece: string) =>

@@ -1,5 +1,5 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
-import { splitCrossedOut } from "#common/document/text-marks.ts"
+import { removeMarks, splitCrossedOut } from "#common/document/text-marks.ts"
 import {
   cellKey,
   columnName,
@@ -144,12 +144,12 @@ function HiddenSign(props: { when: boolean | undefined }) {
 function Cell(props: { text: string | undefined; span?: number | undefined }) {
   const pieces = () => splitCrossedOut(props.text ?? "")
   return (
-    <td title={pieces().join("")} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
-      <Show when={pieces().length > 1} fallback={props.text}>
+    <td title={removeMarks(props.text ?? "")} colSpan={props.span} data-figure={flag(isNumericText(props.text ?? ""))}>
+      <Show when={pieces().some(({ isCrossedOut }) => isCrossedOut)} fallback={props.text}>
         <Index each={pieces()}>
-          {(piece, index) => (
-            <Show when={index % 2 === 1} fallback={piece()}>
-              <s>{piece()}</s>
+          {(piece) => (
+            <Show when={piece().isCrossedOut} fallback={piece().text}>
+              <s>{piece().text}</s>
             </Show>
           )}
         </Index>

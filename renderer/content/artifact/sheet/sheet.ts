@@ -1,4 +1,4 @@
-import { splitCrossedOut } from "#common/document/text-marks.ts"
+import { removeMarks } from "#common/document/text-marks.ts"
 
 export const MAX_ROWS = 10_000
 export const MAX_COLUMNS = 100
@@ -53,16 +53,7 @@ export function columnWidths({ rows, spans }: Sheet) {
 }
 
 function columnWidth(rows: readonly string[][], column: number) {
-  const widest = Math.max(
-    0,
-    ...rows.map((row) =>
-      textWidth(
-        splitCrossedOut(row[column] ?? "")
-          .join("")
-          .slice(0, 40)
-      )
-    )
-  )
+  const widest = Math.max(0, ...rows.map((row) => textWidth(removeMarks(row[column] ?? "").slice(0, 40))))
   return Math.min(24, Math.max(5, widest + 2))
 }
 

@@ -1,4 +1,4 @@
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 

@@ -7,7 +7,7 @@ import type { WritingMembers } from "#common/bridge/writing.ts"
 import { WSL_EVENTS, WSL_REQUESTS, type WslMembers } from "#common/bridge/wsl.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
 import type { DesktopMenuAction } from "#common/native/desktop-menu.ts"
-import type { StoreChange, StoreChanged } from "#common/store/store-change.ts"
+import type { StoreChange, StoreChanged } from "#common/page-store/store-change.ts"
 
 export interface SidecarConnection {
   url: string

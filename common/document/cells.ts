@@ -5,8 +5,8 @@ import type { exactNumber } from "#common/document/cell-number.ts"
 import { closeMark, lower, raise } from "#common/document/raised.ts"
 import { crossOut, joinCrossedOut } from "#common/document/text-marks.ts"
 import { isTrue } from "#common/document/xml.ts"
-import { isCrossedOut } from "#common/office/crossed-out-cells.ts"
-import { parseWorkbook } from "#common/office/workbook.ts"
+import { isCrossedOut } from "#common/old-office/crossed-out-cells.ts"
+import { parseWorkbook } from "#common/old-office/workbook.ts"
 import { splitMatches } from "#common/text/split-matches.ts"
 
 /** Excel accepts no longer number format. */

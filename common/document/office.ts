@@ -10,9 +10,9 @@ import { writeMarks } from "#common/document/text-marks.ts"
 import { decodeSavedText, savedPageText } from "#common/document/web-page.ts"
 import { openWord } from "#common/document/word/word.ts"
 import { type Budget, listZip } from "#common/document/zip.ts"
-import { readOldDocument } from "#common/office/old-document.ts"
-import { readOldSlides } from "#common/office/old-slides.ts"
-import { isOleContainer, isRichText, isText } from "#common/office/signature.ts"
+import { readOldDocument } from "#common/old-office/old-document.ts"
+import { readOldSlides } from "#common/old-office/old-slides.ts"
+import { isOleContainer, isRichText, isText } from "#common/old-office/signature.ts"
 
 /** The messages of the errors that the readers throw. */
 const FLAWS = new Map<string, DocumentFlaw>([

@@ -5,7 +5,7 @@ import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
 import { documentType } from "#common/document/format.ts"
 import type { Metadata, PrintedPage } from "#common/document/pdf/pdf.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import { isOleContainer } from "#common/office/signature.ts"
+import { isOleContainer } from "#common/old-office/signature.ts"
 
 export interface DocumentPage {
   /** The name of a sheet. */

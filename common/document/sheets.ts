@@ -6,7 +6,7 @@ import { type CellSettings, cellText, readSheets, type SheetCells } from "#commo
 import { writeComment } from "#common/document/comment.ts"
 import { writeCrossedOut } from "#common/document/text-marks.ts"
 import { parseXml } from "#common/document/xml.ts"
-import { throwOfficeError } from "#common/office/container.ts"
+import { throwOfficeError } from "#common/old-office/container.ts"
 
 /** Language models can't count more cells reliably. */
 const MAX_LINE_CELLS = 20

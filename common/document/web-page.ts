@@ -6,7 +6,7 @@ import { textIn } from "#common/document/office-text.ts"
 import { LOWERED, RAISED, writeMarks } from "#common/document/text-marks.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import { isWebArchive, isWordXml } from "#common/office/signature.ts"
+import { isWebArchive, isWordXml } from "#common/old-office/signature.ts"
 
 const SKIPPED = new Set(["script", "style", "title", "xml"])
 const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 li tr br table ul ol pre blockquote".split(" "))

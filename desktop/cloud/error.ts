@@ -1,5 +1,5 @@
 import type { CloudErrorCode } from "#common/cloud/account.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 
 /** An error that callers handle by its code or status, never by its message. */
 export class QuorvelError extends Error {

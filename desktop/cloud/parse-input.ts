@@ -1,6 +1,6 @@
 import * as z from "zod/mini"
 import chinese from "zod/v4/locales/zh-CN.js"
-import { toolFailure } from "#common/session/tool-failure.ts"
+import { toolFailure } from "#common/tool/tool-failure.ts"
 
 /** Returns the parsed value. Otherwise throws the complaint, followed by all issues in Chinese and the guidance. */
 export function parseInput<Schema extends z.ZodMiniType>(

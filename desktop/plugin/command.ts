@@ -1,7 +1,7 @@
 // Shows a slash command in the conversation as the user has typed it. Its full prompt is only sent to the model.
 
+import { COMMENT_OPENING, splitNotes } from "#common/phrases/comment-note.ts"
 import type { RequestPart } from "#common/records/message.ts"
-import { COMMENT_OPENING, splitNotes } from "#common/session/comment-note.ts"
 
 export function showTypedCommand(
   sent: { command: string; arguments: string },

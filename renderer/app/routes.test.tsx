@@ -2,7 +2,7 @@ import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/ro
 import { type ParentProps, Suspense } from "solid-js"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { storeName } from "#common/store/store-name.ts"
+import { storeName } from "#common/page-store/store-name.ts"
 import { AppInterface } from "#renderer/app/providers.tsx"
 import { Workbench } from "#renderer/app/workbench.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"

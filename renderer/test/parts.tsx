@@ -3,7 +3,7 @@
 import { type Component, createMemo, For, type JSX, Show } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, Part, ToolPart, ToolState } from "#common/records/message.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { type FileComponentProps, FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { DataProvider, useData } from "#renderer/state/directory/data.ts"

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } fro
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { parseJson, recordOf } from "#common/json.ts"
-import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/page-store/store-name.ts"
 import { accountStorage, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved-account.ts"
 import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"

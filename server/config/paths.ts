@@ -2,7 +2,7 @@
 
 import { dirname, join, posix, resolve } from "node:path"
 import { Effect } from "effect"
-import { normalizeFileNames } from "#common/permission/protected-file.ts"
+import { normalizeFileNames } from "#common/safety/protected-file.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { fromHome, Path } from "#server/runtime/global.ts"

@@ -1,5 +1,6 @@
 // Finds what the agent loop acts on: the newest prompt, the newest answers, and the tasks that wait after them.
 
+import { isInterjection } from "#common/phrases/interjection.ts"
 import type {
   AssistantMessage,
   CompactionPart,
@@ -9,7 +10,6 @@ import type {
   SubtaskPart,
   UserMessage
 } from "#common/records/message.ts"
-import { isInterjection } from "#common/session/interjection.ts"
 
 interface Latest {
   readonly user: UserMessage | undefined

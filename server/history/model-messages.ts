@@ -2,10 +2,10 @@
 // their shape, and a conversation with such a detail could never continue.
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
+import { isSummary } from "#common/compaction.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { AssistantMessage, Part, StoredMessage, TextPart, ToolState } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
-import { isSummary } from "#common/session/compaction.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { isNewer } from "#server/history/latest.ts"
 import { mediaIn } from "#server/history/media.ts"

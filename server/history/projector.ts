@@ -2,9 +2,9 @@
 
 import { Clock, Effect } from "effect"
 import type { Statement } from "effect/sql"
+import { isSummary } from "#common/compaction.ts"
 import { Event } from "#common/records/event.ts"
 import type { Part } from "#common/records/message.ts"
-import { isSummary } from "#common/session/compaction.ts"
 import { forgetKnownFiles, forgetReadLines, forgetSummarisedLines } from "#server/history/known-files.ts"
 import { messageToRow, partToRow } from "#server/history/message/row.ts"
 import { toRow } from "#server/history/session/row.ts"

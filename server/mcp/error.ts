@@ -1,6 +1,6 @@
 import { Effect, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
-import { TOOL_FAILURE_REASONS } from "#common/session/tool-failure.ts"
+import { TOOL_FAILURE_REASONS } from "#common/tool/tool-failure.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** A server could not be started, or a request or sign-in failed. */

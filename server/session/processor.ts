@@ -2,6 +2,7 @@
 
 import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream, Struct } from "effect"
 import type { JsonRecord } from "#common/json.ts"
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import { Event } from "#common/records/event.ts"
 import {
   type AssistantMessage,
@@ -11,7 +12,6 @@ import {
 } from "#common/records/message.ts"
 import { NamedError } from "#common/records/named-error.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
-import { turnEnds } from "#common/session/turn-end.ts"
 import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"

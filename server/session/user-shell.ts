@@ -3,9 +3,9 @@
 
 import { Cause, Clock, Effect, Exit } from "effect"
 import { generateID, generateIDSuffix } from "#common/identifier.ts"
+import { USER_COMMAND } from "#common/phrases/user-command.ts"
 import type { UserMessage } from "#common/records/message.ts"
 import type { ShellRequest } from "#common/records/prompt.ts"
-import { USER_COMMAND } from "#common/session/user-command.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { MessageV2 } from "#server/history/message/message.ts"

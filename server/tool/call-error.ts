@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { isRecord } from "#common/json.ts"
-import { isToolFailureReason, TOOL_FAILURE_REASONS, type ToolFailureReason } from "#common/session/tool-failure.ts"
+import { isToolFailureReason, TOOL_FAILURE_REASONS, type ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 /** A failure that a tool expects. The message is for the model, and the reason for the user. */

@@ -1,7 +1,7 @@
 // Turns a declaration into a tool that checks its arguments, traces each call and truncates long output.
 
 import { Effect, Schema } from "effect"
-import type { AgentToolName } from "#common/session/agent-tools.ts"
+import type { AgentToolName } from "#common/tool/agent-tools.ts"
 import {
   InvalidArgumentsError,
   type RawTool,

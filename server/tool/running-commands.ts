@@ -5,9 +5,9 @@
 
 import { basename } from "node:path"
 import { Effect, Option } from "effect"
-import { commandOfRule } from "#common/permission/command-rule.ts"
-import { normalizeFileNames } from "#common/permission/protected-file.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
+import { commandOfRule } from "#common/safety/command-rule.ts"
+import { normalizeFileNames } from "#common/safety/protected-file.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import type { FileCall } from "#server/history/known-files.ts"
 import { contains } from "#server/runtime/file/path.ts"

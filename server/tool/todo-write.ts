@@ -1,6 +1,6 @@
 import { Effect, Schema } from "effect"
 import { Todo } from "#common/records/session.ts"
-import { isEndedTodo } from "#common/session/todo.ts"
+import { isEndedTodo } from "#common/tool/todo.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { define } from "#server/tool/define.ts"
 import type { ToolContext } from "#server/tool/tool.ts"

@@ -5,7 +5,7 @@ import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, StoredMessage } from "#common/records/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "#common/records/permission.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
 import type { PromptOps } from "#server/tool/task/prompt-ops.ts"
 

@@ -2,7 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { expect, test } from "vitest"
-import { storeName } from "#common/store/store-name.ts"
+import { storeName } from "#common/page-store/store-name.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { switchDesign } from "#test/design.ts"
 import { type Desk, openDesk } from "#test/desk.ts"

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { chosenLanguage } from "#scripts/demo/home.ts"
 import { userDataFolder } from "#scripts/desktop/user-data.ts"

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync } from "node
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
-import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/page-store/store-name.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"

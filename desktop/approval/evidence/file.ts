@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, relative, resolve } from "node:path"
-import { isApprovalProtectedPath, isUsedAutomatically } from "#common/permission/protected-file.ts"
+import { isApprovalProtectedPath, isUsedAutomatically } from "#common/safety/protected-file.ts"
 import type { ToolOperation } from "#desktop/approval/evidence/evidence.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
 

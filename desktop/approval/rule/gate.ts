@@ -2,7 +2,7 @@
 // model.
 
 import { messageText } from "#common/native/message-text.ts"
-import { isApprovalProtectedPath, isUsedAutomatically } from "#common/permission/protected-file.ts"
+import { isApprovalProtectedPath, isUsedAutomatically } from "#common/safety/protected-file.ts"
 import { type ApprovalDecision, approvalFallback } from "#desktop/approval/decision.ts"
 import type { ApprovalEvidence } from "#desktop/approval/evidence/evidence.ts"
 import { approvalInteraction } from "#desktop/approval/rule/interaction.ts"

@@ -7,7 +7,7 @@ import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
 import { lfsFilterSetting, onlyNamedRepositories, programSettings } from "#common/git/git-programs.ts"
 import { isGitPlaceholder } from "#common/node/apple-git.ts"
-import { isApprovalProtectedPath } from "#common/permission/protected-file.ts"
+import { isApprovalProtectedPath } from "#common/safety/protected-file.ts"
 import type { GitCommand } from "#desktop/approval/terminal/command.ts"
 
 const run = promisify(execFile)

@@ -1,4 +1,4 @@
-import { isUsedAutomatically } from "#common/permission/protected-file.ts"
+import { isUsedAutomatically } from "#common/safety/protected-file.ts"
 import { shortenName } from "#desktop/cloud/shorten-name.ts"
 
 /** File systems allow 255 bytes. The rest is for the extension and a number. */

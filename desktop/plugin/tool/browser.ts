@@ -4,7 +4,7 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import { withoutAbsent } from "#common/json.ts"
-import { toolFailure } from "#common/session/tool-failure.ts"
+import { toolFailure } from "#common/tool/tool-failure.ts"
 import type { Bridge } from "#desktop/plugin/bridge.ts"
 import { BROWSER_ACTIONS, type BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import { PlainOutput, requestPermission, tool } from "#desktop/plugin/tool/tool.ts"

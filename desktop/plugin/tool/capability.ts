@@ -5,7 +5,7 @@ import { capabilities, type CapabilityName, groupOf, isCapabilityName } from "#c
 import { type JsonRecord, recordOf, textOf } from "#common/json.ts"
 import { excerptLatexLog, pdfFaultsIn } from "#common/latex/log.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
-import { toolFailure } from "#common/session/tool-failure.ts"
+import { toolFailure } from "#common/tool/tool-failure.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"

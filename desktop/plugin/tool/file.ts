@@ -5,7 +5,7 @@ import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, join, relative, resolve } from "node:path"
 import { compareNames } from "#common/file-name/name-order.ts"
-import { toolFailure } from "#common/session/tool-failure.ts"
+import { toolFailure } from "#common/tool/tool-failure.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "#desktop/plugin/tool/tool.ts"
 

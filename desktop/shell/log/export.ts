@@ -3,8 +3,6 @@
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises"
 import { dirname, join, relative } from "node:path"
-import { promisify } from "node:util"
-import { crc32, deflateRaw } from "node:zlib"
 import { app, netLog, shell } from "electron"
 import { logFailure, redact, timeStamp, write } from "#desktop/shell/log/log.ts"
 
@@ -89,38 +87,9 @@ async function collectFolder(folder: string, prefix: string) {
 
 /** Packs the files into a ZIP archive in memory. */
 async function zip(entries: readonly ArchiveEntry[]) {
-  const [version, utf8Names, deflated] = [20, 0x800, 8]
-  const files: Buffer[] = []
-  const directory: Buffer[] = []
-  let offset = 0
-  for (const entry of entries) {
-    const name = Buffer.from(entry.name)
-    const data = await promisify(deflateRaw)(entry.bytes)
-    const header = Buffer.concat([
-      uint16s(version, utf8Names, deflated, ...dosTime(new Date())),
-      uint32s(crc32(entry.bytes), data.length, entry.bytes.length),
-      uint16s(name.length, 0)
-    ])
-    const file = Buffer.concat([uint32s(0x04034b50), header, name, data])
-    files.push(file)
-    directory.push(uint32s(0x02014b50), uint16s(version), header, uint16s(0, 0, 0), uint32s(0, offset), name)
-    offset += file.length
-  }
-  const index = Buffer.concat(directory)
-  const end = [
-    uint32s(0x06054b50),
-    uint16s(0, 0, entries.length, entries.length),
-    uint32s(index.length, offset),
-    uint16s(0)
-  ]
-  return Buffer.concat([...files, index, ...end])
+  // Few runs export anything, so the library isn't loaded at the start.
+  const { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } = await import("@zip.js/zip.js/lib/zip-core-native.js")
+  const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+  await Promise.all(entries.map(({ name, bytes }) => writer.add(name, new Uint8ArrayReader(bytes))))
+  return writer.close()
 }
-
-// ZIP is little-endian, like all processors that the app runs on.
-const uint16s = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
-const uint32s = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
-
-const dosTime = (now: Date) => [
-  (now.getHours() << 11) | (now.getMinutes() << 5) | (now.getSeconds() >> 1),
-  ((now.getFullYear() - 1980) << 9) | ((now.getMonth() + 1) << 5) | now.getDate()
-]

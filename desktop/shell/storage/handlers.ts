@@ -1,7 +1,7 @@
 import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
 import { type BrowserWindow, shell } from "electron"
-import { DRAFT_STORAGE } from "#common/store/store-name.ts"
+import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"

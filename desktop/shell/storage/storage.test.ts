@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
-import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/page-store/store-name.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { createDesktopDraftStore } from "#desktop/shell/storage/drafts.ts"
 import { createStorage } from "#desktop/shell/storage/storage.ts"

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { STORAGE_EXPIRED } from "#common/bridge/bridge.ts"
-import { storeName } from "#common/store/store-name.ts"
+import { storeName } from "#common/page-store/store-name.ts"
 import {
   type Account,
   type AccountStorage,

@@ -1,6 +1,6 @@
 import { guess } from "#common/encoding/encoding.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { isText } from "#common/office/signature.ts"
+import { isText } from "#common/old-office/signature.ts"
 import { artifactBytes, type ArtifactContent } from "#renderer/content/artifact/artifact-content.ts"
 import { type ArtifactKind, artifactKind } from "#renderer/content/artifact/kind.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"

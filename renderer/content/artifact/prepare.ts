@@ -2,7 +2,7 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import { isOleContainer, isRichText, isText, isWebArchive } from "#common/office/signature.ts"
+import { isOleContainer, isRichText, isText, isWebArchive } from "#common/old-office/signature.ts"
 import { artifactBytes, type ArtifactContent, artifactJSON } from "#renderer/content/artifact/artifact-content.ts"
 import type { FrameOptions } from "#renderer/content/artifact/frame-document.ts"
 import { type ArtifactKind, artifactMime } from "#renderer/content/artifact/kind.ts"

@@ -2,9 +2,9 @@
 
 import "./fork-dialog.css"
 import { createSignal, onCleanup, Show } from "solid-js"
+import { typedText } from "#common/phrases/interjection.ts"
 import type { Message, Part } from "#common/records/message.ts"
 import type { Session } from "#common/records/session.ts"
-import { typedText } from "#common/session/interjection.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Dialog } from "#renderer/kit/dialog/dialog-frame.tsx"

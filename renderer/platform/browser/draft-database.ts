@@ -1,8 +1,8 @@
 // Stores drafts and their images in IndexedDB.
 
 import { parseJson } from "#common/json.ts"
-import { applyDraftChange } from "#common/store/draft-change.ts"
-import type { StoreChange } from "#common/store/store-change.ts"
+import { applyDraftChange } from "#common/page-store/draft-change.ts"
+import type { StoreChange } from "#common/page-store/store-change.ts"
 import { isPageClosing } from "#renderer/platform/browser/tabs.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { blobHolders, type DraftDriver } from "#renderer/platform/storage/draft-store.ts"

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 
 // Chromium's storage holds 5 Mi characters. Session storage is as large as local storage, and other tests don't use it.

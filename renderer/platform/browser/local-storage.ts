@@ -1,7 +1,7 @@
 // Named stores in the browser's local storage, which may be full or denied.
 
-import { applyStoreChange } from "#common/store/store-change.ts"
-import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store/store-name.ts"
+import { applyStoreChange } from "#common/page-store/store-change.ts"
+import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/page-store/store-name.ts"
 import { withTabLock } from "#renderer/platform/browser/tabs.ts"
 import { reportStorageFailure } from "#renderer/platform/storage/failure.ts"
 import { memoizeStores } from "#renderer/platform/storage/named-store.ts"

@@ -3,7 +3,7 @@
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge/bridge.ts"
 import { documentExtensions } from "#common/document/format.ts"
-import { DRAFT_STORAGE } from "#common/store/store-name.ts"
+import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"

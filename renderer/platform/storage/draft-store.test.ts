@@ -1,6 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { createDraftDatabase } from "#renderer/platform/browser/draft-database.ts"
 import { createLocalStores } from "#renderer/platform/browser/local-storage.ts"
 import { createDraftStore, type DraftStore } from "#renderer/platform/storage/draft-store.ts"

@@ -1,7 +1,7 @@
 // Stores prompts without their images: a record contains only the ids of its blobs.
 
 import { isRecord } from "#common/json.ts"
-import type { StoreChange } from "#common/store/store-change.ts"
+import type { StoreChange } from "#common/page-store/store-change.ts"
 import type { ItemStore } from "#renderer/platform/storage/named-store.ts"
 
 export interface DraftDriver {

@@ -1,5 +1,5 @@
-import type { StoreChange } from "#common/store/store-change.ts"
-import { DEFAULT_STORAGE } from "#common/store/store-name.ts"
+import type { StoreChange } from "#common/page-store/store-change.ts"
+import { DEFAULT_STORAGE } from "#common/page-store/store-name.ts"
 
 /** A store that all windows share. */
 export interface NamedStore extends ItemStore {

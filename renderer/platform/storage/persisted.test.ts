@@ -1,7 +1,7 @@
 import { createRoot } from "solid-js"
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest"
 import { STORAGE_EXPIRED } from "#common/bridge/bridge.ts"
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import type { Platform } from "#renderer/platform/platform.ts"

@@ -1,6 +1,6 @@
 // Where a state is stored.
 
-import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/page-store/store-name.ts"
 import { pathKey } from "#renderer/kit/path-key.ts"
 import { decode64 } from "#renderer/platform/base64.ts"
 import type { Platform } from "#renderer/platform/platform.ts"

@@ -3,7 +3,7 @@
 import { documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
 import { mediaTypes } from "#common/file-name/media-type.ts"
-import { isEncodedDocument } from "#common/office/signature.ts"
+import { isEncodedDocument } from "#common/old-office/signature.ts"
 
 const directMimes = new Set(mediaTypes.values())
 

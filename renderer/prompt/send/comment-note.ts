@@ -1,7 +1,7 @@
 // Converts a comment on a file to a part of a message: text for the model, and metadata for the interface.
 
 import { isRecord } from "#common/json.ts"
-import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/session/comment-note.ts"
+import { COMMENT_OPENING, FORMER_TEXT_OPENING } from "#common/phrases/comment-note.ts"
 import type { FileSelection } from "#renderer/prompt/state/parts.ts"
 import { isAnchor, type LineAnchor } from "#renderer/state/file/anchor.ts"
 

@@ -1,8 +1,8 @@
 // Notes in a conversation that start no turn, such as the user's words to a roundtable.
 
 import { generateID } from "#common/identifier.ts"
+import { interjectionPart } from "#common/phrases/interjection.ts"
 import type { ModelRef } from "#common/records/message.ts"
-import { interjectionPart } from "#common/session/interjection.ts"
 import type { ConversationRecord } from "#renderer/platform/event/session.ts"
 import type { SessionAddress } from "#renderer/prompt/send/post.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"

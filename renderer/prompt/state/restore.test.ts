@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest"
-import { interjectionPart } from "#common/session/interjection.ts"
+import { interjectionPart } from "#common/phrases/interjection.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { appendKnowledgeReference } from "#renderer/prompt/handoff/payload.ts"
 import { buildRequestParts, toOptimisticPart } from "#renderer/prompt/send/request.ts"

@@ -1,9 +1,9 @@
 // Converts a sent message back to a prompt that can be edited.
 
 import { batch } from "solid-js"
+import { typedText } from "#common/phrases/interjection.ts"
+import { USER_COMMAND } from "#common/phrases/user-command.ts"
 import type { Part } from "#common/records/message.ts"
-import { typedText } from "#common/session/interjection.ts"
-import { USER_COMMAND } from "#common/session/user-command.ts"
 import { getFilename, relativeTo } from "#renderer/kit/path.ts"
 import { isContentUrl } from "#renderer/platform/storage/draft-store.ts"
 import {

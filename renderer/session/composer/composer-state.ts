@@ -3,7 +3,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup } from "solid-js"
 import type { PermissionReply } from "#common/records/permission.ts"
-import { isEndedTodo } from "#common/session/todo.ts"
+import { isEndedTodo } from "#common/tool/todo.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { activeEditor, editorOf, isEditorComposing } from "#renderer/prompt/composer/handle.ts"
 import { createTodoDock, todoState } from "#renderer/session/dock/todo-dock-state.ts"

@@ -1,7 +1,7 @@
 // Estimates how the model's context is divided between the system prompt, messages and tools.
 
+import { countNeededMessages } from "#common/compaction.ts"
 import type { Message, Part } from "#common/records/message.ts"
-import { countNeededMessages } from "#common/session/compaction.ts"
 
 const KINDS = ["system", "user", "assistant", "tool"] as const
 const BYTES_PER_TOKEN = 4

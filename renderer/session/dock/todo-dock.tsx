@@ -1,6 +1,6 @@
 import { createSignal, For, Index, Match, Switch } from "solid-js"
 import type { Todo } from "#common/records/session.ts"
-import { isEndedTodo } from "#common/session/todo.ts"
+import { isEndedTodo } from "#common/tool/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { AnimatedNumber } from "#renderer/kit/display/text/animated-number.tsx"
 import { TextReveal } from "#renderer/kit/display/text/reveal.tsx"

@@ -1,6 +1,6 @@
 import { createEffect, createMemo, createResource, For, Show } from "solid-js"
-import { runsProgram } from "#common/permission/trust-program.ts"
 import type { FolderTrust } from "#common/records/trust.ts"
+import { runsProgram } from "#common/safety/trust-program.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import {
   DialogBody,

@@ -2,7 +2,7 @@
 // withheld.
 
 import { Show } from "solid-js"
-import { runsProgram } from "#common/permission/trust-program.ts"
+import { runsProgram } from "#common/safety/trust-program.ts"
 import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
-import { storeName } from "#common/store/store-name.ts"
+import { storeName } from "#common/page-store/store-name.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"

@@ -1,7 +1,7 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { onCleanup, type ParentProps } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import { GLOBAL_STORAGE, storeName } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/page-store/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { ManagedWorkspacesProvider } from "#renderer/state/project/managed-workspaces.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"

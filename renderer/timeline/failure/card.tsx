@@ -2,8 +2,8 @@
 // do.
 
 import { createEffect, createMemo, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
+import { findTurnEnd } from "#common/phrases/turn-end.ts"
 import type { SessionStatus } from "#common/records/session.ts"
-import { findTurnEnd } from "#common/session/turn-end.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Loader } from "#renderer/kit/display/loader.tsx"

@@ -12,7 +12,7 @@ import {
   splitProps,
   untrack
 } from "solid-js"
-import { callMessageOf } from "#common/session/set-back-id.ts"
+import { callMessageOf } from "#common/tool/set-back-id.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"

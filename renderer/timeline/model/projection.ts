@@ -3,10 +3,10 @@
 
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
 import { isBuildOutput } from "#common/file-name/build-output.ts"
+import { isInterjection } from "#common/phrases/interjection.ts"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/records/message.ts"
 import type { FileDiff, SessionStatus, SetBack } from "#common/records/session.ts"
-import { isInterjection } from "#common/session/interjection.ts"
-import { isClosingAnswer } from "#common/session/todo.ts"
+import { isClosingAnswer } from "#common/tool/todo.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
 import { causeOfError, type FailureCause, unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"

@@ -2,7 +2,7 @@
 // original below.
 
 import type { ToolState } from "#common/records/message.ts"
-import { isToolFailureReason, type ToolFailureReason } from "#common/session/tool-failure.ts"
+import { isToolFailureReason, type ToolFailureReason } from "#common/tool/tool-failure.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { translateMessage } from "#renderer/platform/language/translate-message.ts"
 

@@ -1,7 +1,7 @@
 // The texts for each built-in tool, and how its calls are grouped and opened. The components are in card/built-in.ts.
 
 import { type JsonRecord, listOf, recordOf, textOf } from "#common/json.ts"
-import { type AgentToolName, builtInToolName } from "#common/session/agent-tools.ts"
+import { type AgentToolName, builtInToolName } from "#common/tool/agent-tools.ts"
 import { revealCharacters } from "#renderer/kit/characters.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"

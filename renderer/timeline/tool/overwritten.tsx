@@ -3,7 +3,7 @@
 import { For, Show } from "solid-js"
 import type { ToolPart } from "#common/records/message.ts"
 import type { SetBack, SetBackFile } from "#common/records/session.ts"
-import { setBackIDOf } from "#common/session/set-back-id.ts"
+import { setBackIDOf } from "#common/tool/set-back-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"

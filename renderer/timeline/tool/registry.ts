@@ -3,7 +3,7 @@
 import { type Component, createSignal, type ParentComponent } from "solid-js"
 import type { JsonRecord } from "#common/json.ts"
 import type { FilePart, ToolPart } from "#common/records/message.ts"
-import { builtInToolName } from "#common/session/agent-tools.ts"
+import { builtInToolName } from "#common/tool/agent-tools.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 import type { ToolStatus } from "#renderer/timeline/tool/call.ts"

@@ -3,7 +3,7 @@
 import { Record, Schema, Struct } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { AgentConfig } from "#common/records/config/config.ts"
-import { agentToolPermissions, findAgentTool } from "#common/session/agent-tools.ts"
+import { agentToolPermissions, findAgentTool } from "#common/tool/agent-tools.ts"
 
 const { fields } = AgentConfig.schema
 const isColor = Schema.is(Schema.Struct({ color: fields.color }))

@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { PermissionRuleset } from "#common/records/permission.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 
 const rejected = "The user rejected permission to use this specific tool call"
 

@@ -2,10 +2,10 @@
 // rule applies.
 
 import { isAbsolute, resolve, sep } from "node:path"
-import { commandOfRule } from "#common/permission/command-rule.ts"
 import type { PermissionConfig } from "#common/records/config/config.ts"
 import type { PermissionRule, PermissionRuleset } from "#common/records/permission.ts"
-import { findAgentTool } from "#common/session/agent-tools.ts"
+import { commandOfRule } from "#common/safety/command-rule.ts"
+import { findAgentTool } from "#common/tool/agent-tools.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { contains } from "#server/runtime/file/path.ts"

@@ -1,8 +1,8 @@
 // Reads stored conversations: single messages, pages, and the messages that a model still needs.
 
 import { Context, Effect, Layer, Schema } from "effect"
+import { countNeededMessages, moveSummaryFirst } from "#common/compaction.ts"
 import type { StoredMessage } from "#common/records/message.ts"
-import { countNeededMessages, moveSummaryFirst } from "#common/session/compaction.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { captureLiveTexts } from "#server/history/live-text.ts"
 import { isUnfinished, isWrittenElsewhere, markAborted, storeAborted } from "#server/history/message/mark-aborted.ts"

@@ -122,7 +122,10 @@ async function extractTar(source: Readable, cwd: string) {
 const fileType = 0o170000
 const symbolicLink = 0o120000
 
-/** The library itself rejects absolute paths and "..". */
+/**
+ * The library rejects absolute paths and "..". With many small files, it takes half the time of the one that reads
+ * documents.
+ */
 async function extractZip(archive: string, folder: string) {
   const { openPromise } = await import("yauzl")
   const zip = await openPromise(archive)

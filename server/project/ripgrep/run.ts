@@ -2,7 +2,7 @@
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { findEndlessFile } from "#server/project/endless-file.ts"
 import type { AppProcess } from "#server/runtime/process/child-process.ts"
 

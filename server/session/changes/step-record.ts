@@ -1,7 +1,7 @@
 // Tells whether snapshots have recorded the file changes of a step.
 
 import type { Part } from "#common/records/message.ts"
-import { findAgentTool } from "#common/session/agent-tools.ts"
+import { findAgentTool } from "#common/tool/agent-tools.ts"
 
 /** Whether a tool can change files. Assumed for tools that aren't built in. */
 export const canWrite = (tool: string) => findAgentTool(tool)?.changesFiles ?? true

@@ -1,7 +1,7 @@
 // Writes a conversation as text, for the request to summarise it.
 
+import { isSummary } from "#common/compaction.ts"
 import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
-import { isSummary } from "#common/session/compaction.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"
 

@@ -7,7 +7,7 @@ import {
   type StoredMessage,
   type UserMessage
 } from "#common/records/message.ts"
-import { type AnswerPart, isClosingAnswer } from "#common/session/todo.ts"
+import { type AnswerPart, isClosingAnswer } from "#common/tool/todo.ts"
 
 /**
  * Returns the answer that completes the turn, or undefined if the newest prompt still needs work. A summary completes

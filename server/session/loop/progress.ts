@@ -1,5 +1,6 @@
 // Decides when to give up a turn that makes no progress.
 
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import {
   type AssistantMessage,
   ContentFilterError,
@@ -8,7 +9,6 @@ import {
   type StoredMessage
 } from "#common/records/message.ts"
 import { NamedError } from "#common/records/named-error.ts"
-import { turnEnds } from "#common/session/turn-end.ts"
 import { lacksRecord } from "#server/session/changes/step-record.ts"
 import { canShorten, estimateMessages, estimateTokens } from "#server/session/compaction/select.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"

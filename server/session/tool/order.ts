@@ -1,5 +1,5 @@
 import { Deferred, Effect } from "effect"
-import { findAgentTool } from "#common/session/agent-tools.ts"
+import { findAgentTool } from "#common/tool/agent-tools.ts"
 
 /**
  * Makes each call of an answer wait for the edits before it, so that a command runs a script as they leave it. Other

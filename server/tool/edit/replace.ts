@@ -1,7 +1,7 @@
 // Replaces a passage that the model has quoted, even if the quotation is slightly wrong.
 
 import { Iterable, Result } from "effect"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/edit/block-replacer.ts"
 import { keepFileMarks } from "#server/tool/edit/keep-file-marks.ts"

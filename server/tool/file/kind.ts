@@ -3,7 +3,7 @@
 import { extname } from "node:path"
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
-import { isEncodedDocument } from "#common/office/signature.ts"
+import { isEncodedDocument } from "#common/old-office/signature.ts"
 import { ATTACHMENT_MIMES, isPdf, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
 

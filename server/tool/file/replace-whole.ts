@@ -1,7 +1,7 @@
 // Replaces the whole content of a file.
 
 import { Result, Schema } from "effect"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { describeLines } from "#server/history/known-files.ts"
 import type { ToolCallError } from "#server/tool/call-error.ts"
 import { asText } from "#server/tool/file/change.ts"

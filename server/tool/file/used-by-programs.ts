@@ -2,7 +2,7 @@
 
 import { homedir } from "node:os"
 import { dirname, isAbsolute, join, relative } from "node:path"
-import { isRunAutomatically } from "#common/permission/protected-file.ts"
+import { isRunAutomatically } from "#common/safety/protected-file.ts"
 import { contains, isSamePath, withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { candidatePaths } from "#server/runtime/process/which.ts"

@@ -1,8 +1,8 @@
 // The tools that list and read the resources of MCP servers.
 
 import { Effect, Schema } from "effect"
-import type { AgentToolName } from "#common/session/agent-tools.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { AgentToolName } from "#common/tool/agent-tools.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"

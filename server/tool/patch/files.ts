@@ -1,7 +1,7 @@
 // Computes what a patch changes in the files that it names.
 
 import { Result } from "effect"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { asText, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-endings.ts"

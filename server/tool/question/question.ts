@@ -3,7 +3,7 @@
 import { Context, Effect, Exit, Layer, Schema } from "effect"
 import { Event } from "#common/records/event.ts"
 import type { QuestionInfo, QuestionRequest } from "#common/records/question.ts"
-import type { ToolFailureReason } from "#common/session/tool-failure.ts"
+import type { ToolFailureReason } from "#common/tool/tool-failure.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

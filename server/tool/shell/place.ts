@@ -1,6 +1,6 @@
 // Adds to the patterns of commands in which folders these run.
 
-import { ruleInFolders } from "#common/permission/command-rule.ts"
+import { ruleInFolders } from "#common/safety/command-rule.ts"
 import { nameInFolder } from "#server/tool/external-directory.ts"
 import type { CommandPattern } from "#server/tool/shell/pattern.ts"
 

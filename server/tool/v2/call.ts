@@ -2,7 +2,7 @@
 
 import { Cause, Effect, Layer } from "effect"
 import type { PermissionAssertInput } from "#common/records/v2/permission.ts"
-import type { AgentToolAlias, AgentToolName } from "#common/session/agent-tools.ts"
+import type { AgentToolAlias, AgentToolName } from "#common/tool/agent-tools.ts"
 import type { FileCall } from "#server/history/known-files.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"

@@ -1,12 +1,8 @@
-import { once } from "node:events"
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
-import type { Readable } from "node:stream"
-import { text } from "node:stream/consumers"
-import { promisify } from "node:util"
 import type { Page } from "playwright-core"
-import { type Entry, fromBuffer, type ZipFile } from "yauzl"
 import type { Answer, Arguments, DesktopApi, RequestName, SidecarConnection } from "#common/bridge/bridge.ts"
+import { filesOf } from "#test/zip.ts"
 
 declare const api: DesktopApi
 
@@ -32,11 +28,6 @@ export function logOf(userData: string, scope: string) {
 
 /** Returns the texts in the debug archive, by file name. */
 export async function debugExport(page: Page) {
-  const bytes = readFileSync(await ask(page, "exportDebugLogs"))
-  const archive = await promisify<Buffer, ZipFile>(fromBuffer)(bytes)
-  const entries = new Map<string, Promise<string>>()
-  const read = promisify<Entry, Readable>(archive.openReadStream.bind(archive))
-  archive.on("entry", (entry: Entry) => entries.set(entry.fileName, read(entry).then(text)))
-  await once(archive, "end")
-  return new Map(await Promise.all([...entries].map(async ([name, content]) => [name, await content] as const)))
+  const files = await filesOf(readFileSync(await ask(page, "exportDebugLogs")))
+  return new Map(Object.entries(files).map(([name, content]) => [name, content.toString()]))
 }

@@ -2,8 +2,8 @@
 
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { messageText } from "#common/native/message-text.ts"
-import { isOleContainer, isText } from "#common/office/signature.ts"
-import { convertToXlsx } from "#common/office/workbook.ts"
+import { isOleContainer, isText } from "#common/old-office/signature.ts"
+import { convertToXlsx } from "#common/old-office/workbook.ts"
 import { MEGABYTE, sheetInputBytes, sheetJSONBytes } from "#desktop/cloud/import/limits.ts"
 import { csvToWorkbook } from "#desktop/cloud/import/sheet/csv.ts"
 import type { Workbook } from "#desktop/cloud/import/sheet/snapshot.ts"

@@ -32,6 +32,7 @@ export function readArxiv(text: string): PaperRow[] {
   return Array.from(root.getElementsByTagNameNS(ATOM_NAMESPACE, "entry"), paperOf)
 }
 
+/** Strict, because a parser that forgives a broken tag would return fewer papers, or none. */
 function parseXml(text: string) {
   const onError = (level: string) => {
     if (level !== "warning") throw new ParseError("arXiv XML 格式异常")

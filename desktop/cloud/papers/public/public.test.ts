@@ -89,6 +89,7 @@ test.each([
 test.each([
   ["a DOCTYPE", `<!doctype x>${feed("")}`, "实体声明"],
   ["no XML", "<feed", "格式异常"],
+  ["a broken tag", feed(entry().slice(1)), "格式异常"],
   ["another root", "<feed/>", "未返回 Atom"],
   ["an error as an entry", feed(entry().replace("/abs/2103.00001v1", "/api/errors#x")), "缺少有效标识"],
   ["a paper without a year", feed(entry("", "0999")), "缺少有效标识"]

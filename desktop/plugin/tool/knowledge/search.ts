@@ -3,7 +3,7 @@
 import * as z from "zod/mini"
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, optionalText } from "#common/json.ts"
-import { toolFailure } from "#common/session/tool-failure.ts"
+import { toolFailure } from "#common/tool/tool-failure.ts"
 import { citable, CITING } from "#desktop/cloud/knowledge/citation.ts"
 import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
 import { mayPreview } from "#desktop/cloud/knowledge/content.ts"

@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readdirSync } from "node:fs"
 import { join } from "node:path"
 import { moveSync } from "#common/node/file-in-use.ts"
-import { isPageStoreName, storeName } from "#common/store/store-name.ts"
+import { isPageStoreName, storeName } from "#common/page-store/store-name.ts"
 import { type AccountStorage, DRAFTS_FILE, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
 import { closeStores } from "#desktop/shell/storage/store/store.ts"
 

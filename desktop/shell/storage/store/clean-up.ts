@@ -2,7 +2,7 @@
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
 import { join } from "node:path"
-import { storeKind } from "#common/store/store-name.ts"
+import { storeKind } from "#common/page-store/store-name.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
 const MAX_EMPTY_BYTES = 128

@@ -1,7 +1,7 @@
 // The stores for the pages: strings by key. The passwords of servers are encrypted before they are written to disk.
 
-import { applyStoreChange, type StoreChange } from "#common/store/store-change.ts"
-import { isPageStoreName } from "#common/store/store-name.ts"
+import { applyStoreChange, type StoreChange } from "#common/page-store/store-change.ts"
+import { isPageStoreName } from "#common/page-store/store-name.ts"
 import { type KeyStore, sealPasswords, unsealPasswords } from "#desktop/shell/storage/store/sealed.ts"
 import { getStore, type Store } from "#desktop/shell/storage/store/store.ts"
 

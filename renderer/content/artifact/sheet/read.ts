@@ -1,7 +1,7 @@
 import { decodeSavedText } from "#common/document/web-page.ts"
 import { placeCells } from "#common/document/web-table.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import { isText } from "#common/office/signature.ts"
+import { isText } from "#common/old-office/signature.ts"
 import { extensionOf } from "#renderer/content/artifact/kind.ts"
 import { delimitedRows, separatorOf } from "#renderer/content/artifact/sheet/delimited.ts"
 import { MAX_ROWS, type Sheet, toSheet } from "#renderer/content/artifact/sheet/sheet.ts"

@@ -3,8 +3,8 @@
 import { serveWorkerJob } from "#renderer/content/artifact/worker/serve.ts"
 
 const READERS = {
-  word: async (bytes: Uint8Array) => (await import("#common/office/old-document.ts")).readOldDocument(bytes),
-  presentation: async (bytes: Uint8Array) => (await import("#common/office/old-slides.ts")).readOldSlides(bytes)
+  word: async (bytes: Uint8Array) => (await import("#common/old-office/old-document.ts")).readOldDocument(bytes),
+  presentation: async (bytes: Uint8Array) => (await import("#common/old-office/old-slides.ts")).readOldSlides(bytes)
 }
 
 export type OldKind = keyof typeof READERS

@@ -1,8 +1,8 @@
 // Undo, redo, revert and restore for the turns of the open session.
 
 import { batch, createMemo } from "solid-js"
+import { isCutOff } from "#common/phrases/revert-warning.ts"
 import type { Part } from "#common/records/message.ts"
-import { isCutOff } from "#common/session/revert-warning.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"

@@ -1,5 +1,5 @@
+import { REVERT_PHRASES } from "#common/phrases/revert-warning.ts"
 import type { RevertProblem, SessionRevert } from "#common/records/session.ts"
-import { REVERT_PHRASES } from "#common/session/revert-warning.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { serverErrorBody } from "#renderer/sync/server/error.ts"
 

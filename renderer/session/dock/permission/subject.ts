@@ -1,9 +1,9 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
 import { isRecord, recordOf, textOf } from "#common/json.ts"
-import { commandOfRule } from "#common/permission/command-rule.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
-import { agentToolPermissions, programPatternPrefix } from "#common/session/agent-tools.ts"
+import { commandOfRule } from "#common/safety/command-rule.ts"
+import { agentToolPermissions, programPatternPrefix } from "#common/tool/agent-tools.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import { describeCall, inputChips, inputLabel } from "#renderer/timeline/tool/info.ts"
 import { ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { GLOBAL_STORAGE } from "#common/store/store-name.ts"
+import { GLOBAL_STORAGE } from "#common/page-store/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { normalizeServerUrl, ServerConnection } from "#renderer/sync/server/connection.ts"
 import { RECENTLY_CLOSED_HISTORY_LIMIT } from "#renderer/sync/server/list/projects.ts"

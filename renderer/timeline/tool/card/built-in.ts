@@ -1,5 +1,5 @@
 import type { Component } from "solid-js"
-import type { AgentToolName } from "#common/session/agent-tools.ts"
+import type { AgentToolName } from "#common/tool/agent-tools.ts"
 import { GenericTool, InvalidTool } from "#renderer/timeline/tool/basic.tsx"
 import { EditCard, WriteCard } from "#renderer/timeline/tool/card/edit/file.tsx"
 import { PatchCard } from "#renderer/timeline/tool/card/edit/patch.tsx"

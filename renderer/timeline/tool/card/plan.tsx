@@ -2,7 +2,7 @@
 
 import { Index, Show } from "solid-js"
 import { listOf, recordOf, textOf } from "#common/json.ts"
-import { isEndedTodo } from "#common/session/todo.ts"
+import { isEndedTodo } from "#common/tool/todo.ts"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"

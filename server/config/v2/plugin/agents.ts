@@ -2,7 +2,7 @@
 
 import { Effect, Struct } from "effect"
 import type { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
-import { builtInToolName, findAgentTool } from "#common/session/agent-tools.ts"
+import { builtInToolName, findAgentTool } from "#common/tool/agent-tools.ts"
 import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/agent/built-in.ts"
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"

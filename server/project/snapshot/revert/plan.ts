@@ -2,7 +2,7 @@
 
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
-import type { KeptReason } from "#common/session/revert-warning.ts"
+import type { KeptReason } from "#common/phrases/revert-warning.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"

@@ -5,11 +5,11 @@ import { readFormulaField } from "#common/document/formula/field.ts"
 import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { CROSSED_OUT, LOWERED, RAISED, removeMarks } from "#common/document/text-marks.ts"
-import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
-import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/office/old-format.ts"
-import type { OldDocument } from "#common/office/old-text.ts"
-import { readRichText } from "#common/office/rich-text.ts"
-import { isRichText } from "#common/office/signature.ts"
+import { openOleContainer, withOfficeErrors } from "#common/old-office/container.ts"
+import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/old-office/old-format.ts"
+import type { OldDocument } from "#common/old-office/old-text.ts"
+import { readRichText } from "#common/old-office/rich-text.ts"
+import { isRichText } from "#common/old-office/signature.ts"
 
 /** Where the flags of the file are. */
 const FLAGS_AT = 10

@@ -13,10 +13,10 @@ import {
   write
 } from "@e965/xlsx"
 import { type CFB$Container, find } from "cfb"
-import { openOleContainer, throwOfficeError } from "#common/office/container.ts"
-import { markCrossedOut } from "#common/office/crossed-out-cells.ts"
-import { decryptWorkbook } from "#common/office/default-password.ts"
-import { isOleContainer, isZip } from "#common/office/signature.ts"
+import { openOleContainer, throwOfficeError } from "#common/old-office/container.ts"
+import { markCrossedOut } from "#common/old-office/crossed-out-cells.ts"
+import { decryptWorkbook } from "#common/old-office/default-password.ts"
+import { isOleContainer, isZip } from "#common/old-office/signature.ts"
 
 /** What the package doesn't declare. The functions parse an opened file. */
 declare module "@e965/xlsx" {

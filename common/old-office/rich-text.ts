@@ -3,7 +3,7 @@
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 import { crossOut, LOWERED, RAISED } from "#common/document/text-marks.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
-import type { OldDocument } from "#common/office/old-text.ts"
+import type { OldDocument } from "#common/old-office/old-text.ts"
 
 const SYMBOL_CHARSET = 2
 /** Escaped bytes are in the encoding of their font, or else in that of the document. */

@@ -1,7 +1,7 @@
 // Merges the changes of two windows to the same unsent prompt.
 
 import { isRecord, parseJson, sameJSON } from "#common/json.ts"
-import { applyStoreChange, type StoreChange } from "#common/store/store-change.ts"
+import { applyStoreChange, type StoreChange } from "#common/page-store/store-change.ts"
 
 interface Draft {
   prompt: unknown[]

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { applyDraftChange } from "#common/store/draft-change.ts"
+import { applyDraftChange } from "#common/page-store/draft-change.ts"
 
 const draft = (content: string, rest: object = {}) => ({ prompt: [{ type: "text", content }], mode: "normal", ...rest })
 const image = { type: "image", blob: { id: "1" } }

@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { isRunAutomatically } from "#common/permission/protected-file.ts"
+import { isRunAutomatically } from "#common/safety/protected-file.ts"
 
 it.each([
   ["R", ".lintr 论文/.Rprofile Rprofile.site renv/activate.R"],

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isPageStoreName, storeKind, storeName } from "#common/store/store-name.ts"
+import { isPageStoreName, storeKind, storeName } from "#common/page-store/store-name.ts"
 
 test("any path or id gives a short file name that `storeKind` recognises and that never changes between releases", () => {
   expect(storeName("window", "a")).toBe("kestrune.window.af63dc4c8601ec8c.dat")

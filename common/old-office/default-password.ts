@@ -1,7 +1,7 @@
 // Decrypts .xls files that Excel opens without asking for a password: protecting the structure of a workbook encrypts it
 // with a password that is the same everywhere.
 
-import { md5 } from "#common/office/md5.ts"
+import { md5 } from "#common/old-office/md5.ts"
 
 const PASSWORD = "VelvetSweatshop"
 const ENCRYPTION = 0x2f

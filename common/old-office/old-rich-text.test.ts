@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { readRichTexts } from "#common/office/old-rich-text.ts"
+import { readRichTexts } from "#common/old-office/old-rich-text.ts"
 
 test("the formats of a text are read that begins narrow in one record and continues wide in the next", () => {
   const record = (...bytes: (number | string)[]) =>

@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
+import { countNeededMessages, moveSummaryFirst } from "#common/compaction.ts"
 import type { StoredMessage } from "#common/records/message.ts"
-import { countNeededMessages, moveSummaryFirst } from "#common/session/compaction.ts"
 import { latest } from "#server/history/latest.ts"
 import { answer, question, stored } from "#test/sample.ts"
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { applyStoreChange } from "#common/store/store-change.ts"
+import { applyStoreChange } from "#common/page-store/store-change.ts"
 
 const a = { id: "a" }
 const b = { id: "b" }

@@ -1,7 +1,7 @@
 // Reads the text of a .ppt file. It consists of nested records. Each save may append new versions of some of them, and
 // a directory maps record numbers to positions.
 
-import { openOleContainer, withOfficeErrors } from "#common/office/container.ts"
+import { openOleContainer, withOfficeErrors } from "#common/old-office/container.ts"
 
 /** The texts are in the order of the slide's shapes. */
 interface OldSlide {

@@ -4,7 +4,7 @@
 import type { CellObject } from "@e965/xlsx"
 import { type CFB$Container, find } from "cfb"
 import { child, children, isOn, parseXml } from "#common/document/xml.ts"
-import { type Font, readRichTexts } from "#common/office/old-rich-text.ts"
+import { type Font, readRichTexts } from "#common/old-office/old-rich-text.ts"
 
 /** The types of the records in an .xls file that are read here. The last one ends the part before the sheets. */
 const RECORDS = { font: 0x31, style: 0xe0, texts: 0xfc, continuation: 0x3c, end: 0x0a }

@@ -2,8 +2,8 @@ import { utils, write } from "@e965/xlsx"
 import { expect, test } from "vitest"
 import { documentText } from "#common/document/office.ts"
 import { sheetTexts } from "#common/document/sheets.ts"
-import { readOldDocument } from "#common/office/old-document.ts"
-import { readOldSlides } from "#common/office/old-slides.ts"
+import { readOldDocument } from "#common/old-office/old-document.ts"
+import { readOldSlides } from "#common/old-office/old-slides.ts"
 import { containerOf, docOf, pptOf } from "#test/office.ts"
 
 const xlsOf = (rows: unknown[][], bookType: "biff5" | "biff8") =>

@@ -75,7 +75,8 @@ export async function readComputerApproval(
   const currentLines = text && identifyingLines(text, index)
   // The interface has changed since the agent has read it.
   if (!currentLines || seenLines.join("\n") !== currentLines.join("\n")) return undefined
-  const target = targetOf(currentLines[2])
+  const [_app, _window, element] = currentLines
+  const target = targetOf(element)
   const risky = approvalSensitiveAction(target.label) || SENSITIVE_DIALOG.test(text)
   return { ...surface, identity: JSON.stringify([app, index, ...currentLines]), text, target, risky }
 }

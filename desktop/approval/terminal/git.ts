@@ -41,11 +41,11 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     if (!startsNoPrograms(settings)) return undefined
     const queries =
       "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
-    const places = (await git(["rev-parse", ...queries.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
-    const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
-    const prefix = places[4] ?? ""
-    if (!(await isOwnHistory(top, own, common))) return undefined
-    for (const file of [hook, `${hook}.exe`]) if (await stat(file).catch(() => undefined)) return undefined
+    const answers = (await git(["rev-parse", ...queries.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
+    const [top, own, common, hook, prefix] = answers as [string, string, string, string, string]
+    if (!(await isOwnHistory(top, own, resolve(folder, common)))) return undefined
+    const hookFile = resolve(folder, hook)
+    for (const file of [hookFile, `${hookFile}.exe`]) if (await stat(file).catch(() => undefined)) return undefined
     if (/^160000 /m.test(await git(["ls-files", "--stage", ":/"], MAX_INDEX_BYTES))) return undefined
     if (!printsContents) return ""
 
@@ -99,19 +99,14 @@ const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
 /** Matches the output of "git check-attr -z diff" if a file would be converted. */
 const CONVERTED = /\0diff\0astextplain\0/
 
-/**
- * Reads the NUL-separated output of "git config --list --show-scope", which alternates between a scope and a name with
- * its value.
- */
-export function startsNoPrograms(settings: string) {
-  const parts = settings.split("\0")
-  for (let index = 0; index + 1 < parts.length; index += 2) {
-    const scope = parts[index]!
-    const setting = parts[index + 1]!
-    const name = setting.split("\n")[0]!
+/** Matches a scope, and a name with its value. Git ends each of them with a NUL. */
+const SCOPED_SETTING = /([^\0]*)\0([^\0]*)(?:\0|$)/g
+
+/** Reads the output of "git config --list --show-scope -z". */
+export const startsNoPrograms = (settings: string) =>
+  Array.from(settings.matchAll(SCOPED_SETTING)).every(([, scope = "", setting = ""]) => {
+    const [name = ""] = setting.split("\n")
     const isOwn = scope === "system" || scope === "global" || scope === "command"
-    if (lfsFilterSetting.test(setting) || (isOwn && CONVERTER.test(setting))) continue
-    if (isOwn ? REDIRECTING_SETTING.test(name) || isProgramSetting(name) : !HARMLESS_SETTING.test(name)) return false
-  }
-  return true
-}
+    if (lfsFilterSetting.test(setting) || (isOwn && CONVERTER.test(setting))) return true
+    return isOwn ? !REDIRECTING_SETTING.test(name) && !isProgramSetting(name) : HARMLESS_SETTING.test(name)
+  })

@@ -20,6 +20,7 @@ export async function downloadBrowserFile(
   const cancel = () => downloads.cancel(address, startedAt)
   signal.addEventListener("abort", cancel)
   try {
+    downloads.allow(address)
     page.downloadURL(address)
     // Counts steps instead of comparing clock times, so that time in which the computer sleeps doesn't count.
     for (let waited = POLL_MS; waited < LIMIT_MS; waited += POLL_MS) {

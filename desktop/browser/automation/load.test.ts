@@ -39,7 +39,12 @@ function createPage() {
   return page
 }
 
-const downloadsOf = (download?: object) => ({ recent: () => [], find: vi.fn(() => download as never), cancel: vi.fn() })
+const downloadsOf = (download?: object) => ({
+  recent: () => [],
+  allow: () => {},
+  find: vi.fn(() => download as never),
+  cancel: vi.fn()
+})
 
 async function open(
   steps: (page: ReturnType<typeof createPage>) => void,

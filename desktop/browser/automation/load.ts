@@ -8,6 +8,7 @@ import type { ResearchDownload } from "#desktop/browser/browser.ts"
 /** The downloads of the window in which the command runs. */
 export interface DownloadAccess {
   recent(): { id: string; filename: string }[]
+  allow(address: string): void
   find(address: string, since: number): Readonly<ResearchDownload> | undefined
   cancel(address: string, since: number): void
 }
@@ -37,6 +38,7 @@ export async function openBrowserPage(
 ): Promise<OpenedPage> {
   signal.throwIfAborted()
   const startedAt = Date.now()
+  downloads.allow(address)
   const navigation = followNavigation(page, address)
   const stop = () => {
     if (!navigation.hasArrived() && !page.isDestroyed() && page.isLoadingMainFrame()) page.stop()

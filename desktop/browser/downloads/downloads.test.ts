@@ -2,8 +2,9 @@ import { EventEmitter } from "node:events"
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import type { DownloadItem } from "electron"
+import type { DownloadItem, WebContents } from "electron"
 import { afterAll, expect, test } from "vitest"
+import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 
 const root = mkdtempSync(join(tmpdir(), "下载-"))
@@ -75,15 +76,16 @@ test("a paper with only a number as its name is saved as .pdf", async () => {
   expect(existsSync(join(root, "home/2301.00001.pdf"))).toBe(true)
 })
 
-test("a download that starts after it was cancelled is not saved, but a new attempt is", () => {
+test("a download that starts after it was cancelled is not saved, but an immediate new attempt is", async () => {
   const { downloads, take } = open()
   downloads.cancel(LINK, Date.now())
   expect([take().isCancelled, take().isCancelled]).toEqual([true, false])
 
   const { downloads: later, take: takeLater } = open()
   later.cancel(LINK, Date.now())
-  expect(later.find(LINK, Date.now() + 10)).toBeUndefined()
-  expect(takeLater().isCancelled).toBe(false)
+  const page = { downloadURL: () => takeLater().finish("completed") } as unknown as WebContents
+  const file = await downloadBrowserFile(page, LINK, AbortSignal.any([]), later)
+  expect(file.status).toBe("completed")
 })
 
 test("a sixth parallel download is refused", () => {

@@ -59,14 +59,14 @@ export function createDownloads(folders: DownloadFolders, onChange: () => void) 
         ...(format && { format })
       })),
 
-    /** Finds a download by any of its addresses. */
-    find(address: string, since: number): Readonly<ResearchDownload> | undefined {
-      // This is a new attempt, so an earlier cancellation no longer applies.
-      cancelledEarly = cancelledEarly.filter(
-        (request) => request.address !== withoutFragment(address) || request.at >= since
-      )
-      return findEntry(address, since)?.download
+    /** Lets an address be downloaded again after it was cancelled. */
+    allow(address: string) {
+      cancelledEarly = cancelledEarly.filter((request) => request.address !== withoutFragment(address))
     },
+
+    /** Finds a download by any of its addresses. */
+    find: (address: string, since: number): Readonly<ResearchDownload> | undefined =>
+      findEntry(address, since)?.download,
 
     /** Cancels a download, even if it starts later. */
     cancel(address: string, since: number) {

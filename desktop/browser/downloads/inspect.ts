@@ -52,6 +52,9 @@ export async function inspectDownloadFile(
 }
 
 const MAX_BOXES = 10_000
+/** A box begins with its length and its type. If it is long, its length follows in eight more bytes. */
+const BOX_HEAD_BYTES = 8
+const LONG_BOX_HEAD_BYTES = 16
 
 /** Checks the structure of an MP4 file: a sequence of boxes with their lengths, some of which are required. */
 async function isWholeMedia(file: FileHandle, size: number) {
@@ -59,14 +62,15 @@ async function isWholeMedia(file: FileHandle, size: number) {
   let count = 0
   for (let offset = 0; offset < size;) {
     if (++count > MAX_BOXES) return false
-    const head = await readAt(file, offset, 16)
-    if (head.length < 8) return false
+    const head = await readAt(file, offset, LONG_BOX_HEAD_BYTES)
+    if (head.length < BOX_HEAD_BYTES) return false
     const short = head.readUInt32BE()
     const isLong = short === 1
-    if (isLong && head.length < 16) return false
+    const headBytes = isLong ? LONG_BOX_HEAD_BYTES : BOX_HEAD_BYTES
+    if (head.length < headBytes) return false
     // 0 means that the box extends to the end of the file.
-    const length = isLong ? Number(head.readBigUInt64BE(8)) : short || size - offset
-    if (!Number.isSafeInteger(length) || length < (isLong ? 16 : 8) || length > size - offset) return false
+    const length = isLong ? Number(head.readBigUInt64BE(BOX_HEAD_BYTES)) : short || size - offset
+    if (!Number.isSafeInteger(length) || length < headBytes || length > size - offset) return false
     types.add(head.toString("latin1", 4, 8))
     offset += length
   }

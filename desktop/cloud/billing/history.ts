@@ -21,7 +21,7 @@ const MAX_PAGE_SIZE = 50
 export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promise<CoinHistory> {
   if (!isPositiveInteger(page) || page > MAX_PAGE || !isPositiveInteger(pageSize) || pageSize > MAX_PAGE_SIZE)
     throw new Error("账单页码无效")
-  const results = await runAsOneUser(cloud, ACCOUNT_CHANGED, (userID) =>
+  const answers = await runAsOneUser(cloud, ACCOUNT_CHANGED, (userID) =>
     Promise.allSettled(
       QUERIES.map(async ({ ledger, source }) => {
         const parameters = { page, page_size: pageSize, source }
@@ -29,11 +29,12 @@ export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promis
       })
     )
   )
+  const results = answers.map((answer, index) => ({ ...answer, ledger: QUERIES[index]!.ledger }))
   const failures = results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []))
   if (failures.length === QUERIES.length) throw new Error("账单暂时无法读取，请稍后重试", { cause: failures[0] })
   for (const failure of failures) console.warn(`Could not read a coin ledger: ${failure}`)
 
-  const resultsOf = (ledger: CoinLedger) => results.filter((_, index) => QUERIES[index]?.ledger === ledger)
+  const resultsOf = (ledger: CoinLedger) => results.filter((result) => result.ledger === ledger)
   const isWhole = (ledger: CoinLedger) => resultsOf(ledger).every(({ status }) => status === "fulfilled")
   const itemsOf = (ledger: CoinLedger) => resultsOf(ledger).flatMap((result) => ("value" in result ? result.value : []))
   return {

@@ -9,6 +9,9 @@ import { runAsOneUser } from "#desktop/cloud/session/guard.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
 const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
+/** The bytes of a UUID whose highest bits are its version and its variant. */
+const VERSION_BYTE = 6
+const VARIANT_BYTE = 8
 
 export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string, turns: readonly BillingTurn[] = []) {
   return runAsOneUser(cloud, ACCOUNT_CHANGED, async (userID): Promise<SessionBill> => {
@@ -37,8 +40,8 @@ export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string,
 export function runID(userID: string, sessionID: string, turnID: string) {
   const name = `[${[userID, sessionID, turnID].map((id) => JSON.stringify(id)).join(", ")}]`
   const bytes = createHash("sha1").update(URL_NAMESPACE).update(name).digest()
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x50, 6)
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8)
+  bytes.writeUInt8((bytes.readUInt8(VERSION_BYTE) & 0x0f) | 0x50, VERSION_BYTE)
+  bytes.writeUInt8((bytes.readUInt8(VARIANT_BYTE) & 0x3f) | 0x80, VARIANT_BYTE)
   return bytes.toString("hex", 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-")
 }
 

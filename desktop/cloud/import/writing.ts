@@ -76,6 +76,7 @@ export async function importSelectedWritingFiles(
     )
     if ((await importFile(path)) === "stop") break
   }
+  const triedCount = documents.length + failed.length
   const isEmpty = documents.length === 0 && !failed.some(({ unconfirmed }) => unconfirmed)
   if (createdID && isEmpty && (await trashProject(client, createdID, userID))) projectID = undefined
   return {
@@ -84,7 +85,7 @@ export async function importSelectedWritingFiles(
     documents,
     failed,
     ...(signal.aborted && documents.length < paths.length && { stopped: "aborted" as const }),
-    not_submitted: paths.slice(documents.length + failed.length),
+    not_submitted: paths.slice(triedCount),
     note: NOTE
   }
 }

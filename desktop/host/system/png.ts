@@ -7,54 +7,85 @@ import { crc32, deflateSync, inflateSync } from "node:zlib"
 export type Pixels = { width: number; height: number; data: Uint8Array }
 
 const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+/** The file goes on with chunks, each of which has the length of its contents, its name, the contents and a checksum. */
+const chunkHeadBytes = 8
+const checksumBytes = 4
+/** The contents of the first chunk describe the image. */
+const headerStart = signature.length + chunkHeadBytes
+const headerEnd = headerStart + 13
+/** Each row begins with the number of its predictor, and contains the differences from the predicted bytes. */
+const filterBytes = 1
+
 const samplesByColourType: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
+/** The colour type of images whose samples are places in a list of colours. */
+const withPalette = 3
 const maxPixels = 2 ** 26
 
 /** Returns undefined for files that `decodePng` can't read: other formats, interlaced images and extreme sizes. */
 export function pngSizeOf(png: Buffer): Electron.Size | undefined {
-  if (png.length < 33 || !signature.equals(png.subarray(0, 8)) || png[28] !== 0) return undefined
-  const width = png.readUInt32BE(16)
-  const height = png.readUInt32BE(20)
-  return width * height > 0 && width * height <= maxPixels ? { width, height } : undefined
+  const isPng = png.length >= headerEnd + checksumBytes && signature.equals(png.subarray(0, signature.length))
+  if (!isPng) return undefined
+  const { width, height, isInterlaced } = readHeader(png)
+  return !isInterlaced && width * height > 0 && width * height <= maxPixels ? { width, height } : undefined
+}
+
+function readHeader(png: Buffer) {
+  const header = png.subarray(headerStart, headerEnd)
+  const [depth = 8, colourType = 0, _compression, _filter, interlacing] = header.subarray(8)
+  return {
+    width: header.readUInt32BE(0),
+    height: header.readUInt32BE(4),
+    depth,
+    colourType,
+    isInterlaced: interlacing !== 0
+  }
 }
 
 /** Throws if the file is damaged. */
 export function decodePng(png: Buffer): Pixels {
-  const [depth = 8, colourType = 0] = png.subarray(24, 26)
-  const samples = samplesByColourType[colourType]
-  const size = pngSizeOf(png)
-  if (!size || !samples) throw new Error("This is no PNG that can be read")
-  const { width, height } = size
-  const stride = Math.ceil((width * samples * depth) / 8)
-  const rows = inflateSync(chunk(png, "IDAT"), { maxOutputLength: (stride + 1) * height })
-  unfilter(rows, stride, Math.ceil((samples * depth) / 8))
+  const header = pngSizeOf(png) && readHeader(png)
+  const samples = header && samplesByColourType[header.colourType]
+  if (!samples) throw new Error("This is no PNG that can be read")
+  const { width, height, depth, colourType } = header
+  const rowBytes = filterBytes + Math.ceil((width * samples * depth) / 8)
+  const rows = inflateSync(chunk(png, "IDAT"), { maxOutputLength: rowBytes * height })
+  unfilter(rows, rowBytes, Math.ceil((samples * depth) / 8))
 
   const palette = chunk(png, "PLTE")
   const alphas = chunk(png, "tRNS")
   const data = new Uint8Array(width * height * 4)
   const max = 2 ** Math.min(depth, 8) - 1
+  const isGrey = samples < 3
+  // Without alpha, a pixel has one or three samples.
+  const hasAlpha = samples % 2 === 0
   for (let y = 0; y < height; y++) {
+    const rowStart = y * rowBytes + filterBytes
     const sample = (index: number) => {
       const bit = index * depth
-      return (rows.readUInt8(y * (stride + 1) + 1 + (bit >> 3)) >> Math.max(0, 8 - depth - (bit & 7))) & max
+      return (rows.readUInt8(rowStart + (bit >> 3)) >> Math.max(0, 8 - depth - (bit & 7))) & max
     }
     for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
-      const first = sample(x * samples)
+      const pixel = x * samples
+      const first = sample(pixel)
       for (let colour = 0; colour < 3; colour++) {
-        if (colourType === 3) data[at + colour] = palette[first * 3 + colour] ?? 0
-        else data[at + colour] = samples < 3 ? (first * 255) / max : sample(x * samples + colour)
+        if (colourType === withPalette) data[at + colour] = palette[first * 3 + colour] ?? 0
+        else data[at + colour] = isGrey ? (first * 255) / max : sample(pixel + colour)
       }
-      data[at + 3] = colourType === 3 ? (alphas[first] ?? 255) : samples % 2 === 0 ? sample((x + 1) * samples - 1) : 255
+      if (colourType === withPalette) data[at + 3] = alphas[first] ?? 255
+      else data[at + 3] = hasAlpha ? sample(pixel + samples - 1) : 255
     }
   }
   return { width, height, data }
 }
 
 export function encodePng({ width, height, data }: Pixels): Buffer {
-  const stride = width * 4
-  const rows = Buffer.alloc((stride + 1) * height)
-  for (let y = 0; y < height; y++) rows.set(data.subarray(y * stride, (y + 1) * stride), y * (stride + 1) + 1)
-  const header = Buffer.concat([uint32(width), uint32(height), Buffer.from([8, 6, 0, 0, 0])])
+  const pixelRowBytes = width * 4
+  const rowBytes = filterBytes + pixelRowBytes
+  const rows = Buffer.alloc(rowBytes * height)
+  for (let y = 0; y < height; y++)
+    rows.set(data.subarray(y * pixelRowBytes, (y + 1) * pixelRowBytes), y * rowBytes + filterBytes)
+  const format = { depth: 8, colourType: 6, compression: 0, filter: 0, interlacing: 0 }
+  const header = Buffer.concat([uint32(width), uint32(height), Buffer.from(Object.values(format))])
   const chunks = Object.entries({ IHDR: header, IDAT: deflateSync(rows), IEND: Buffer.alloc(0) }).flatMap(
     ([name, body]) => {
       const nameAndBody = Buffer.concat([Buffer.from(name), body])
@@ -67,24 +98,25 @@ export function encodePng({ width, height, data }: Pixels): Buffer {
 /** Returns the joined contents of all chunks with this name. */
 function chunk(png: Buffer, name: string): Buffer {
   const bodies: Buffer[] = []
-  for (let at = 8; at + 12 <= png.length; at += png.readUInt32BE(at) + 12)
-    if (png.toString("latin1", at + 4, at + 8) === name)
-      bodies.push(png.subarray(at + 8, at + 8 + png.readUInt32BE(at)))
+  for (let at = signature.length; at + chunkHeadBytes + checksumBytes <= png.length;) {
+    const start = at + chunkHeadBytes
+    const end = start + png.readUInt32BE(at)
+    if (png.toString("latin1", at + 4, start) === name) bodies.push(png.subarray(start, end))
+    at = end + checksumBytes
+  }
   return Buffer.concat(bodies)
 }
 
-/**
- * Reverses the PNG filters. Each row begins with the number of its predictor, and contains the differences from the
- * predicted bytes.
- */
-function unfilter(rows: Buffer, stride: number, pixelBytes: number) {
-  for (let start = 1; start < rows.length; start += stride + 1) {
-    const predict = predictors[rows.readUInt8(start - 1)]
+/** Replaces the differences in each row by the bytes themselves. */
+function unfilter(rows: Buffer, rowBytes: number, pixelBytes: number) {
+  for (let row = 0; row < rows.length; row += rowBytes) {
+    const predict = predictors[rows.readUInt8(row)]
     if (!predict) throw new Error("Unknown PNG filter")
-    for (let x = 0, at = start; x < stride; x++, at++) {
-      const left = x < pixelBytes ? 0 : (rows[at - pixelBytes] ?? 0)
-      const corner = x < pixelBytes ? 0 : (rows[at - stride - 1 - pixelBytes] ?? 0)
-      rows[at] = (rows[at] ?? 0) + predict(left, rows[at - stride - 1] ?? 0, corner)
+    const firstPixelEnd = row + filterBytes + pixelBytes
+    for (let at = row + filterBytes; at < row + rowBytes; at++) {
+      const left = at < firstPixelEnd ? 0 : (rows[at - pixelBytes] ?? 0)
+      const corner = at < firstPixelEnd ? 0 : (rows[at - rowBytes - pixelBytes] ?? 0)
+      rows[at] = (rows[at] ?? 0) + predict(left, rows[at - rowBytes] ?? 0, corner)
     }
   }
 }

@@ -10,6 +10,7 @@ import type { ParsedDocument } from "#desktop/local/knowledge/parse/parse.ts"
 import type { Passage } from "#desktop/local/knowledge/parse/passages.ts"
 import type { Work } from "#desktop/local/knowledge/parse/work.ts"
 import { toIndexText } from "#desktop/local/knowledge/search/words.ts"
+import { PASSAGE_BITS } from "#desktop/local/knowledge/tables.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 export type Documents = ReturnType<typeof createDocuments>
@@ -44,7 +45,7 @@ const SELECT = `
   SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message,
     work
   FROM knowledge_document`
-const IS_IN_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
+const IS_IN_DOCUMENT = `BETWEEN :sequence << ${PASSAGE_BITS} AND ((:sequence + 1) << ${PASSAGE_BITS}) - 1`
 
 export function createDocuments(database: Database) {
   const find = (id: string) => database.get<Document>(`${SELECT} WHERE id = ?`, id)
@@ -78,7 +79,7 @@ export function createDocuments(database: Database) {
     const words = toIndexText([...new Set([title, nameOf(name)])].join("\n"))
     database.transaction(() => {
       for (const [index, { page, start, text }] of passages.entries()) {
-        const id = sequence * 2 ** 20 + firstIndex + index
+        const id = sequence * 2 ** PASSAGE_BITS + firstIndex + index
         database.run("INSERT INTO knowledge_passage (id, page, start, text) VALUES (?, ?, ?, ?)", id, page, start, text)
         database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, toIndexText(text))
       }

@@ -1,5 +1,8 @@
 import type { Migration } from "#desktop/local/storage/database.ts"
 
+/** The lowest bits of a passage's id are its number in the document, and the others are the document's sequence. */
+export const PASSAGE_BITS = 20
+
 export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
   {
     name: "knowledge",

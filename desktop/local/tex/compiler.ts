@@ -3,7 +3,7 @@
 
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, rm } from "node:fs/promises"
-import { join, posix } from "node:path"
+import { basename, join, posix } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import { pdfFaultsIn } from "#common/latex/log.ts"
@@ -91,11 +91,10 @@ export function openCompiler(
 
   async function foldersWithoutJob() {
     const parents = [jobFolders, buildFolders].filter(existsSync)
-    const names = await Promise.all(parents.map((parent) => readdir(parent)))
+    const list = async (parent: string) => (await readdir(parent)).map((name) => join(parent, name))
+    const folders = (await Promise.all(parents.map(list))).flat()
     const owned = jobs.ids()
-    return parents.flatMap((parent, index) =>
-      names[index]!.filter((name) => !owned.has(name)).map((name) => join(parent, name))
-    )
+    return folders.filter((folder) => !owned.has(basename(folder)))
   }
 
   /** Removes the folders of the jobs and projects that were deleted since the start. */

@@ -72,12 +72,9 @@ export function lastWordsOfClass(log: string) {
   const lines = printed.split(/\r?\n/).map((line) => line.trim())
   // TeX and LaTeX print the names of opened files in between.
   const isSaid = (line: string) => !/^[)\s]*$|^\(|^(Document Class|Package|File): /.test(line)
-  const end = lines.findLastIndex(isSaid) + 1
-  const start = lines.findLastIndex((line, index) => index < end && !isSaid(line)) + 1
-  return lines
-    .slice(Math.max(start, end - 5), end)
-    .join(" ")
-    .slice(0, MAX_MESSAGE_LENGTH)
+  const linesToLastSaid = lines.slice(0, lines.findLastIndex(isSaid) + 1)
+  const lastSaid = linesToLastSaid.slice(linesToLastSaid.findLastIndex((line) => !isSaid(line)) + 1)
+  return lastSaid.slice(-5).join(" ").slice(0, MAX_MESSAGE_LENGTH)
 }
 
 /**

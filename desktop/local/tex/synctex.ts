@@ -22,6 +22,8 @@ export interface Lookup {
 }
 
 const MAX_RECORDS_BYTES = 256 * MEBIBYTE
+/** Contains the number of a page, and the position of its first box in the source. */
+const PAGE_HEAD_BYTES = 40
 
 /**
  * Copies a SyncTeX file without its records of rules. XeTeX records a rule at the line that it was reading when the
@@ -115,7 +117,7 @@ const inputsIn = (records: Buffer) =>
  */
 const pagesCompletedAt = (position: string, records: Buffer) =>
   [...placesAfter("\n{", records)].flatMap((start) => {
-    const [page, box] = records.toString("latin1", start, start + 40).split("\n")
+    const [page, box] = records.toString("latin1", start, start + PAGE_HEAD_BYTES).split("\n")
     return box?.startsWith(`[${position}:`) ? Number(page) : []
   })
 

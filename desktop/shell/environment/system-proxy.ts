@@ -163,6 +163,16 @@ async function connectThroughProxy(proxy: { hostname: string; port: number }, pa
   throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)
 }
 
+const SOCKS_VERSION = 5
+const NO_PASSWORD = 0
+const CONNECT = 1
+const RESERVED = 0
+const SUCCEEDED = 0
+const IPV4 = 1
+const HOSTNAME = 3
+const IPV6 = 4
+const PORT_BYTES = 2
+
 /**
  * Connects with SOCKS 5, without a password. The proxy resolves the name, because this computer's DNS may give a wrong
  * answer.
@@ -170,17 +180,19 @@ async function connectThroughProxy(proxy: { hostname: string; port: number }, pa
 async function connectThroughSocks(proxy: { hostname: string; port: number }, hostname: string, port: number) {
   const socket = await dial(proxy.hostname, proxy.port)
   const name = Buffer.from(hostname)
-  socket.write(Buffer.from([5, 1, 0]))
-  const greeting = await read(socket, 2)
-  socket.write(Buffer.from([5, 1, 0, 3, name.length, ...name, port >> 8, port & 255]))
-  const [, status, , kind] = greeting[1] === 0 ? await read(socket, 4) : [0, 1]
-  if (status !== 0) {
+  const methods = [NO_PASSWORD]
+  socket.write(Buffer.from([SOCKS_VERSION, methods.length, ...methods]))
+  const [, method] = await read(socket, 2)
+  const address = [HOSTNAME, name.length, ...name, port >> 8, port & 255]
+  socket.write(Buffer.from([SOCKS_VERSION, CONNECT, RESERVED, ...address]))
+  const [, status, , addressType] = method === NO_PASSWORD ? await read(socket, 4) : Buffer.of()
+  if (status !== SUCCEEDED) {
     socket.destroy()
     throw new Error(`The proxy refuses ${hostname}`)
   }
   // Skips the address that the proxy uses, which isn't needed.
-  const length = kind === 1 ? 4 : kind === 4 ? 16 : (await read(socket, 1))[0]!
-  await read(socket, length + 2)
+  const addressBytes = addressType === IPV4 ? 4 : addressType === IPV6 ? 16 : (await read(socket, 1))[0]!
+  await read(socket, addressBytes + PORT_BYTES)
   return socket
 }
 

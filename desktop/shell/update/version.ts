@@ -10,10 +10,9 @@ export function validDesktopVersion(value: unknown, production?: boolean): value
 
 /** Returns -1, 0 or 1. A release is newer than all of its test builds. */
 export function compareDesktopVersions(left: unknown, right: unknown) {
-  const one = orderOf(left)
   const other = orderOf(right)
-  const index = one.findIndex((number, at) => number !== other[at])
-  return index < 0 ? 0 : Math.sign(one[index]! - other[index]!)
+  const differences = orderOf(left).map((number, index) => number - other[index]!)
+  return Math.sign(differences.find((difference) => difference !== 0) ?? 0)
 }
 
 function orderOf(value: unknown) {
@@ -26,5 +25,5 @@ function orderOf(value: unknown) {
 function parse(value: unknown) {
   const found = typeof value === "string" ? VERSION_PATTERN.exec(value) : null
   const numbers = found?.slice(1).map((digits = "0") => Number(digits))
-  return found && numbers?.every(Number.isSafeInteger) ? { numbers, isProduction: found[4] === undefined } : undefined
+  return found && numbers?.every(Number.isSafeInteger) ? { numbers, isProduction: !found[0].includes("-") } : undefined
 }

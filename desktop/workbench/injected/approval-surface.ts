@@ -39,12 +39,12 @@ const browserApprovalDOM: Injected<"approval-surface"> = (ref) => {
     text: shownText(readProperty(Document, document, "body")).slice(0, MAX_TEXT),
     ...(target && { target }),
     dialogs,
-    sensitiveForm: digests.some(([, , digest]) => digest === SENSITIVE)
+    sensitiveForm: fields.some(isSensitive)
   }
 }
 export default browserApprovalDOM
 
-const SENSITIVE = "sensitive"
+const isSensitive = (field: Element) => /^(password|file)$/.test(typeOf(field))
 
 const isShown = (element: Element) =>
   rectsOf(element).length > 0 && !withAncestors(element).some((outer) => isElement(outer) && isMarkedHidden(outer))
@@ -75,9 +75,9 @@ function fieldsAround(element: Element) {
   return [...elements].filter((field) => /^(input|textarea|select)$/.test(tagOf(field)))
 }
 
-/** Returns a hash, which shows whether the value has changed without revealing it. */
+/** Returns a hash (FNV-1a), which shows whether the value has changed without revealing it. */
 function digestOf(field: Element) {
-  if (/^(password|file)$/.test(typeOf(field))) return SENSITIVE
+  if (isSensitive(field)) return "sensitive"
   let digest = 2166136261
   for (const character of (field as HTMLInputElement).value)
     digest = Math.imul(digest ^ character.charCodeAt(0), 16777619)

@@ -13,13 +13,13 @@ const scroll: Injected<"research-scroll"> = (direction, ref) => {
   // On many sites, only a part of the page can be scrolled. So the elements from the middle outwards are tried.
   const containers = from ? withAncestors(from).filter(isElement) : []
   for (const part of [...containers, document.scrollingElement ?? document.documentElement]) {
-    const before = [part.scrollLeft, part.scrollTop]
+    const { scrollLeft, scrollTop } = part
     part.scrollBy({
       left: x * part.clientWidth * SCROLL_SHARE,
       top: y * part.clientHeight * SCROLL_SHARE,
       behavior: "instant"
     })
-    if (part.scrollLeft === before[0] && part.scrollTop === before[1]) continue
+    if (part.scrollLeft === scrollLeft && part.scrollTop === scrollTop) continue
     const [position, total] = y
       ? [part.scrollTop + part.clientHeight, part.scrollHeight]
       : [part.scrollLeft + part.clientWidth, part.scrollWidth]

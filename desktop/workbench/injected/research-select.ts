@@ -10,15 +10,14 @@ const select: Injected<"research-select"> = (ref, wanted) => {
   if (matches(target, ":disabled")) return { fault: "disabled" }
 
   const field = target as HTMLSelectElement
-  const options = [...field.options].filter((option) => !option.disabled)
-  const names = options.map(({ text }) => collapseWhitespace(text))
   const name = collapseWhitespace(wanted)
-  const partialMatches = options.filter((_, index) => names[index]!.includes(name))
+  const options = [...field.options].filter((option) => !option.disabled)
+  const partialMatches = options.filter((option) => nameOf(option).includes(name))
   const option =
-    options[names.indexOf(name)] ??
+    options.find((each) => nameOf(each) === name) ??
     options.find(({ value }) => value === name) ??
     (partialMatches.length === 1 ? partialMatches[0] : undefined)
-  if (!option || !name) return { fault: "no option", options: names.slice(0, 100) }
+  if (!option || !name) return { fault: "no option", options: options.slice(0, 100).map(nameOf) }
 
   field.focus()
   option.selected = true
@@ -26,3 +25,5 @@ const select: Injected<"research-select"> = (ref, wanted) => {
   return { value: valueOf(field), isTaken: option.selected, isSubmitted: false }
 }
 export default select
+
+const nameOf = ({ text }: HTMLOptionElement) => collapseWhitespace(text)

@@ -98,8 +98,9 @@ function createEntry(key: string) {
 }
 
 function fill(entry: Element, { name, content, live }: Row) {
-  setText(entry.children[0], name)
-  setText(entry.children[1], content || "正在整理观点…")
+  const [speaker, speech] = entry.children
+  setText(speaker, name)
+  setText(speech, content || "正在整理观点…")
   entry.toggleAttribute("data-live", live)
   entry.ariaLabel = `${name}${live ? "正在发言" : "发言"}`
   return entry

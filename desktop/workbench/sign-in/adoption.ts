@@ -48,7 +48,7 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     wasLost = false
     const adopted = { ...identity, account, name: current?.name ?? "" }
     setCurrent(adopted)
-    if (profileToken !== tokens.access) void readName(userID, tokens.access)
+    if (profileToken !== tokens.access) void updateName(userID, tokens.access)
     return adopted
   }
 
@@ -85,7 +85,7 @@ export function createAccountAdoption({ accounts, client, profileName, broadcast
     if (hasChanged) broadcast(next)
   }
 
-  async function readName(userID: string, accessToken: string) {
+  async function updateName(userID: string, accessToken: string) {
     profileToken = accessToken
     try {
       const name = await profileName(userID, accessToken)

@@ -2,6 +2,7 @@
 
 import { parseQuery, type SearchQuery } from "#common/search/query.ts"
 import { toFtsQuery } from "#desktop/local/knowledge/search/words.ts"
+import { PASSAGE_BITS } from "#desktop/local/knowledge/tables.ts"
 import type { Database } from "#desktop/local/storage/database.ts"
 
 interface Scope {
@@ -32,10 +33,10 @@ const REPETITION = 0.2
 /** All matching passages. A word in the title counts four times as much as one in the text. */
 const HITS = `
   hit AS MATERIALIZED (
-    SELECT rowid AS id, rowid >> 20 AS document,
+    SELECT rowid AS id, rowid >> ${PASSAGE_BITS} AS document,
       bm25(knowledge_index, 4, 1) AS rank, bm25(knowledge_index, 0, 1) AS text_rank
     FROM knowledge_index
-    WHERE knowledge_index MATCH :match AND rowid >> 20 IN (
+    WHERE knowledge_index MATCH :match AND rowid >> ${PASSAGE_BITS} IN (
       SELECT sequence FROM knowledge_document
       WHERE status = 'success' AND base_id IN (SELECT value FROM json_each(:baseIDs))
         AND (:documentIDs IS NULL OR id IN (SELECT value FROM json_each(:documentIDs)))

@@ -79,11 +79,10 @@ function planAcceptance<Item extends Proposed>(text: string, pending: readonly I
     text,
     pending.map(({ place }) => place)
   )
-  const lost = pending.filter((item, index) => chosen.has(item) && !ranges[index])
-  const located = pending
-    .flatMap((item, index) =>
-      ranges[index] ? [{ ...ranges[index], insert: item.newText, sequence: item.sequence, item }] : []
-    )
+  const found = pending.map((item, index) => ({ item, range: ranges[index] }))
+  const lost = found.filter(({ item, range }) => chosen.has(item) && !range).map(({ item }) => item)
+  const located = found
+    .flatMap(({ item, range }) => (range ? [{ ...range, insert: item.newText, sequence: item.sequence, item }] : []))
     .sort((left, right) => left.from - right.from || left.to - right.to)
 
   const applied: (TextChange & { sequence: number; item: Item })[] = []

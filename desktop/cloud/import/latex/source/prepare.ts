@@ -36,7 +36,7 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   const root = await realpath(dirname(source))
   const foundFiles = new Map<string, SourceFile>()
   const findLocal = createPathLookup(root)
-  async function find(wanted: string) {
+  async function findAndAdd(wanted: string) {
     const localPath = await findLocal(wanted)
     const path = latexTransferPath(localPath)
     if (localPath === undefined || !path || latexUploadJunk(path)) return undefined
@@ -54,7 +54,7 @@ async function prepareMain({ source, limit, totalBytes, excludePrivate }: Source
   foundFiles.set(main, { ...mainFile, path: main })
 
   const { missing, outside, ...needed } = await latexDependencies([main], {
-    find,
+    find: findAndAdd,
     read: (path) => textAt(foundFiles, path),
     folders: [...(await readdir(root)).filter((name) => PICTURE_FOLDER.test(name)), ...(await packageFolders(root))]
   })
@@ -95,23 +95,25 @@ async function prepareFolder(request: SourceRequest) {
   const foundFiles = new Map(files.map((file) => [file.path.slice(prefix.length), file]))
   const paths = [...foundFiles.keys()]
   const findCollected = createPathIndex(paths)
-  async function find(path: string) {
+  /** `collectLatexSource` skips every .bbl. These are the ones that a document reads. */
+  const bblPaths = new Set<string>()
+  async function findOrAddBbl(path: string) {
     const collectedPath = findCollected(path)
     if (collectedPath !== undefined || !/\.bbl$/i.test(path)) return collectedPath
     const file = await insideFile(root, join(prefix, path))
     if (!file || (excludePrivate && privateSourcePath(relative(root, file.absolute)))) return undefined
     foundFiles.set(path, file)
+    bblPaths.add(path)
     return path
   }
   const documents = texts.map(({ path, text }) => ({ path: path.slice(prefix.length), text }))
   const { bbl: _, ...unmet } = await projectDependencies(documents, {
-    find,
+    find: findOrAddBbl,
     read: (path) => textAt(foundFiles, path),
     folders: foldersOf(paths)
   })
 
-  // `collectLatexSource` skips every .bbl. Here are those that `find` has added because a document reads them.
-  const bblFiles = await contentsOf(foundFiles, [...foundFiles.keys()].slice(paths.length))
+  const bblFiles = await contentsOf(foundFiles, [...bblPaths])
   const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
   const hasTopText = paths.some((path) => isDocument(path) && !path.includes("/"))
   return { files, bblFiles, ...unmet, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }

@@ -12,6 +12,7 @@ const BORDERS = (
   "thin hair dotted dashed dashDot dashDotDot double medium mediumDashed mediumDashDot mediumDashDotDot " +
   "slantDashDot thick"
 ).split(" ")
+const THIN = 1
 
 /** The formats that a file refers to only by number. Those that depend on the locale are as in Chinese Excel. */
 const BUILT_IN_FORMATS: [pattern: string, ...ids: number[]][] = [
@@ -99,7 +100,7 @@ function borderStyle(border: XmlElement | undefined): Style {
     const side = child(border, name)
     const line = side?.attributes["style"]
     if (!line || line === "none") return []
-    return [[key, { s: BORDERS.indexOf(line) + 1 || 1, ...withoutAbsent({ cl: colour(side, "color") }) }] as const]
+    return [[key, { s: BORDERS.indexOf(line) + 1 || THIN, ...withoutAbsent({ cl: colour(side, "color") }) }] as const]
   })
   return sides.length > 0 ? { bd: Object.fromEntries(sides) } : {}
 }

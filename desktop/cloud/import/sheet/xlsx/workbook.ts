@@ -70,7 +70,8 @@ function readSheet(worksheet: XmlElement, position: number, name: string, scope:
   let [row, lastRow, lastColumn] = [-1, 0, 0]
   for (const line of children(child(worksheet, "sheetData"), "row")) {
     // The positions of rows and cells are optional. Without one, they follow the previous row or cell.
-    row = (Number(line.attributes["r"]) || row + 2) - 1
+    const number = Number(line.attributes["r"])
+    row = number ? number - 1 : row + 1
     let column = -1
     for (const element of children(line, "c")) {
       const { r: reference, s: format } = element.attributes

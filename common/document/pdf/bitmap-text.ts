@@ -77,7 +77,10 @@ function fontOf(letters: readonly Letter[]): { encoding: TexEncoding | undefined
   return { encoding, height: heightOf(minus ? minus / MINUS_WIDTH : average) }
 }
 
-/** The height of letters in points, by the width of the digits. Small fonts of TeX are wider. */
+/**
+ * Both estimate, in points: the height of letters by the width of their digits, and that width by the height. Small fonts of
+ * TeX are wider.
+ */
 const heightOf = (digitWidth: number) => Math.max((digitWidth - 2) / 0.3, 1)
 const digitWidthOf = (height: number) => Math.max(height * 0.5, height * 0.3 + 1.88)
 

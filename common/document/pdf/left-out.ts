@@ -7,7 +7,7 @@ import { bottomOf, isBlank, LEFT, leftOf, rightOf, spaceBehind } from "#common/d
 
 /** The space between two characters, in letter heights. */
 const MIN_SPACE = 0.15
-/** The same for rounded places. */
+/** How far equal places can differ by rounding, in letter heights. */
 const MAX_SHIFT = 0.05
 
 export async function restoreLeftOut(page: PDFPageProxy, printed: readonly TextItem[], { byName }: SymbolFonts) {

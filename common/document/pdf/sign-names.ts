@@ -31,12 +31,12 @@ const NUMBERED_SIGNS = new Map([
   ...upTo(20849, "()[]{}")
 ])
 
-/** The same fonts without names. Their letters are those of a Greek keyboard. */
+/** In other versions of these fonts, each sign is on a key, as on a Greek keyboard. */
 const KEY_FONT = /MathematicalPi-?One|GreekwithMathPi|MPi-?One/i
 const KEYS = "1+2−3×4÷5=6±,<.>;~8°#≤$≥aαbβcψdδeεfφgγhηiιjξkκlλmμnνoοpπrρsσtτuθvωwςxχyυzζCΨDΔFΦGΓJΞLΛPΠSΣUΘVΩ"
 const KEY_SIGNS = new Map(Array.from(KEYS.matchAll(/(.)(.)/gu), ([, key, sign]) => [key!, sign!]))
 
-/** The width of all its mathematical signs. No font has such a comma. */
+/** The width of all mathematical signs on these keys. No font has such a comma. */
 const SIGN_WIDTH = 833
 
 /** Some publishers number the signs as TeX does: "C0" is the minus sign, and "C6" is ±. */
@@ -44,7 +44,7 @@ const TEX_NAME = /^C(\d{1,3})$/
 const TEX_FONT = /Adv[A-Z]/
 /** In fonts of letters, "C65" is an A. */
 const hasTexSigns = (names: ReadonlyMap<number, string>) => [...names.values()].some((name) => /^C[12]?\d$/.test(name))
-/** They also call signs by the names of others. */
+/** Fonts of these publishers that call signs by the names of others. */
 const RENAMED: readonly [font: RegExp, signs: Record<string, string>][] = [
   [/AdvP4C4E74|AdvMathSymb/, { "¼": "=", þ: "+", ð: "(", Þ: ")", "½": "[", "\x8a": "]" }],
   [/AdvP4C4E51/, { ":": ".", ";": "," }]

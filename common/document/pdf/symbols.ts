@@ -16,7 +16,7 @@ import { isBlank } from "#common/document/pdf/text-item.ts"
 import { isPartOf } from "#common/document/pdf/unmapped.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 
-/** Without the signs that PDFs write for similar ones, such as "*" for "∗". */
+/** Characters that may be codes of TeX's fonts. PDFs also write some signs for similar ones, such as "*" for "∗". */
 // oxlint-disable-next-line no-control-regex -- The codes of Greek letters and the minus sign are among them.
 const CODES = /[\x00-\x1f!-),.0-[\]-z\x7f-\xff]/g
 
@@ -57,7 +57,7 @@ const MIN_GAP = 0.6
 const MAX_GAP = 2.2
 /** In characters. */
 const MIN_TEXT = 1500
-/** The columns of a table are apart too. If the fonts of so many pages have no such sign, the PDF has none. */
+/** If the fonts of so many pages have left out no sign, the PDF has none: the gaps are between the columns of tables. */
 const MAX_SEARCHED = 3
 
 /** Adobe's codes for the pieces of large brackets, and for some signs without serifs. */

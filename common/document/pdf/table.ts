@@ -93,7 +93,7 @@ function endOfTable(lines: readonly Line[], start: number) {
   for (let index = end; index < lines.length; index++) {
     const line = lines[index]!
     const step = stepTo(line, lines[index - 1])
-    const canBeFar = isFull(fullest) && isEven(lines, index, start)
+    const canBeFar = isFull(fullest) && isEvenlySpaced(lines, index, start)
     const isNear =
       step < line.height * MAX_STEP || (canBeFar && fits(line, lines.slice(Math.max(start, index - MAX_ROWS), index)))
     if (step <= 0 || !isNear) break
@@ -105,7 +105,7 @@ function endOfTable(lines: readonly Line[], start: number) {
 }
 
 /** Whether another row nearby is as far from the one before, or has as much room between the letters. */
-function isEven(lines: readonly Line[], index: number, start: number) {
+function isEvenlySpaced(lines: readonly Line[], index: number, start: number) {
   const { height } = lines[index]!
   const isAsFar = (other: number) =>
     [stepTo, stepBetweenMiddles].some((stepOf) => {
@@ -142,11 +142,11 @@ function alignRows(table: readonly Line[], rows: Map<Line, string>) {
   const joined = table.map((line) => ({ ...line, cells: joinShifted(line, table) }))
   const columns = joinFirst(columnsOf(joined), joined)
   for (const [index, { cells }] of joined.entries()) {
-    const places = cells.map((cell) => columns.findIndex((column) => overlaps(column, cell)))
+    const placed = cells.map((cell) => ({ cell, column: columns.find((column) => overlaps(column, cell)) }))
     // A line of a list or a paragraph beside the table has gaps too.
     const isParagraph = columns.slice(0, 2).every((column) => overlaps(column, cells[0]!))
-    if (isParagraph || new Set(places).size < places.length) continue
-    const texts = columns.map((_, column) => cells[places.indexOf(column)]?.text.trim() ?? "")
+    if (isParagraph || new Set(placed.map(({ column }) => column)).size < placed.length) continue
+    const texts = columns.map((column) => placed.find((each) => each.column === column)?.cell.text.trim() ?? "")
     rows.set(table[index]!, texts.join("\t").trimEnd())
   }
 }

@@ -103,7 +103,7 @@ export class Requests {
     if (responseErrorReason) return channel.send("Fetch.continueRequest", { requestId })
     if (responseStatusCode !== undefined) return this.#handleResponse(paused, details, responseStatusCode)
 
-    if (details.resourceType === "mainFrame" && this.#isNavigationPrevented(paused))
+    if (details.resourceType === "mainFrame" && this.#announceNavigation(paused).defaultPrevented)
       return channel.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
     const requestAnswer = await this.#rules.ask("onBeforeRequest", details)
     const headersAnswer = await this.#rules.ask("onBeforeSendHeaders", {
@@ -143,12 +143,14 @@ export class Requests {
     })
   }
 
-  #isNavigationPrevented({ request, redirectedRequestId }: PausedRequest): boolean {
-    if (!redirectedRequestId && !this.#navigation.isStartedByPage) return false
+  /** Tells the listeners of a navigation that the page has started. One of them may prevent it. */
+  #announceNavigation({ request, redirectedRequestId }: PausedRequest) {
     const url = fromBrowserURL(request.url + (request.urlFragment ?? ""))
     const event = createEvent({ url, isSameDocument: false, isMainFrame: true })
-    this.#page.owner.emit(redirectedRequestId ? "will-redirect" : "will-navigate", event, url, false, true)
-    return event.defaultPrevented
+    const isRedirect = redirectedRequestId !== undefined
+    if (isRedirect || this.#navigation.isStartedByPage)
+      this.#page.owner.emit(isRedirect ? "will-redirect" : "will-navigate", event, url, false, true)
+    return event
   }
 
   #laneURL({ request: { url, method }, networkId }: PausedRequest): string {

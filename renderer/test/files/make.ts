@@ -24,17 +24,42 @@ export function zipOfNames(names: string[]) {
   return new Uint8Array([...records, ...end])
 }
 
+const TIFF_TAGS = {
+  width: 256,
+  height: 257,
+  bitsPerSample: 258,
+  compression: 259,
+  photometry: 262,
+  stripOffset: 273,
+  rowsPerStrip: 278,
+  stripBytes: 279
+}
+
 /** Black pages with one bit per pixel, compressed with Deflate. With `circular`, the last page refers to the first. */
 export async function tiff(pages: [width: number, height: number][], circular = false) {
   const largest = Math.max(...pages.map(([width, height]) => Math.ceil(width / 8) * height))
   const stream = new Blob([new Uint8Array(largest)]).stream().pipeThrough(new CompressionStream("deflate"))
   const strip = new Uint8Array(await new Response(stream).arrayBuffer())
-  const offsetOf = (page: number) => 8 + strip.length + page * (2 + 8 * 12 + 4)
+  const headerBytes = 8
+  const directoryBytes = 2 + Object.keys(TIFF_TAGS).length * 12 + 4
+  const offsetOf = (page: number) => headerBytes + strip.length + page * directoryBytes
   const directories = pages.flatMap(([width, height], page) => {
-    const tags = { 256: width, 257: height, 258: 1, 259: 8, 262: 1, 273: 8, 278: height, 279: strip.length }
-    const entries = Object.entries(tags).flatMap(([tag, value]) => [...shorts(Number(tag), 4), ...longs(1, value)])
+    const values: Record<keyof typeof TIFF_TAGS, number> = {
+      width,
+      height,
+      bitsPerSample: 1,
+      compression: 8,
+      photometry: 1,
+      stripOffset: headerBytes,
+      rowsPerStrip: height,
+      stripBytes: strip.length
+    }
+    const entries = Object.entries(TIFF_TAGS).flatMap(([name, tag]) => [
+      ...shorts(tag, 4),
+      ...longs(1, values[name as keyof typeof TIFF_TAGS])
+    ])
     const next = page + 1 < pages.length ? offsetOf(page + 1) : circular ? offsetOf(0) : 0
-    return [...shorts(8), ...entries, ...longs(next)]
+    return [...shorts(Object.keys(TIFF_TAGS).length), ...entries, ...longs(next)]
   })
   return new Uint8Array([...shorts(0x4949, 42), ...longs(offsetOf(0)), ...strip, ...directories])
 }

@@ -3,7 +3,7 @@
 import type { TextItem } from "pdfjs-dist/types/src/display/api.js"
 import {
   type Box,
-  boxBeside,
+  turnLike,
   endOfLine,
   indexOfLeast,
   isOnLine,
@@ -80,7 +80,7 @@ const topOf = ({ rect }: Entry) => rect[3]!
 
 function isPrinted({ text, rect }: Entry, items: readonly TextItem[]) {
   const printed = items.map((item) => {
-    const { left, right, bottom, top } = boxBeside(item, rect)
+    const { left, right, bottom, top } = turnLike(item, rect)
     if (middleOf(item) < bottom || middleOf(item) > top) return ""
     const edges = edgesOf(item)
     const start = edges.findLastIndex((edge) => edge <= left)
@@ -98,7 +98,7 @@ function insertEntry(items: TextItem[], { text, rect }: Entry) {
   const isBefore = before >= 0 && gapOf(before) <= gapOf(behind)
   const near = isBefore ? before : behind >= 0 ? behind : nearestAbove(items, rect)
   const base = items[near] ?? UPRIGHT
-  const box = boxBeside(base, rect)
+  const box = turnLike(base, rect)
   if (isBefore && fillBlank(items, before, text, box)) return
   const entry = itemOf(text, base, box)
   if (isBefore) return insertBehind(items, before, entry)
@@ -112,7 +112,7 @@ function insertEntry(items: TextItem[], { text, rect }: Entry) {
 }
 
 function gapBetween(item: TextItem, rect: readonly number[]) {
-  const { left, right } = boxBeside(item, rect)
+  const { left, right } = turnLike(item, rect)
   return Math.max(leftOf(item) - right, left - rightOf(item), 0)
 }
 
@@ -120,7 +120,7 @@ function gapBetween(item: TextItem, rect: readonly number[]) {
 function lastBefore(items: readonly TextItem[], beside: readonly number[], rect: readonly number[]) {
   const before = beside.filter((index) => {
     const item = items[index]!
-    const distance = boxBeside(item, rect).left - leftOf(item)
+    const distance = turnLike(item, rect).left - leftOf(item)
     return distance > -item.height * MAX_OVERLAP && distance - item.width < item.height * MAX_GAP
   })
   return before.reduce((last, index) => (leftOf(items[index]!) >= leftOf(items[last]!) ? index : last), before[0] ?? -1)
@@ -130,12 +130,12 @@ function lastBefore(items: readonly TextItem[], beside: readonly number[], rect:
 const firstBehind = (items: readonly TextItem[], beside: readonly number[], rect: readonly number[]) =>
   beside.find((index) => {
     const item = items[index]!
-    const gap = leftOf(item) - boxBeside(item, rect).right
+    const gap = leftOf(item) - turnLike(item, rect).right
     return gap > -item.height * MAX_OVERLAP && gap < item.height * MAX_GAP_BEHIND
   }) ?? -1
 
 function isBeside(item: TextItem, rect: readonly number[]) {
-  const { bottom, top } = boxBeside(item, rect)
+  const { bottom, top } = turnLike(item, rect)
   const depth = top - middleOf(item)
   return !isBlank(item) && middleOf(item) > bottom && depth > 0 && depth < item.height * MAX_LABEL_DEPTH
 }
@@ -144,7 +144,7 @@ function isBeside(item: TextItem, rect: readonly number[]) {
 const nearestAbove = (items: readonly TextItem[], rect: readonly number[]) =>
   indexOfLeast(
     items.map((item) => {
-      const distance = middleOf(item) - boxBeside(item, rect).top
+      const distance = middleOf(item) - turnLike(item, rect).top
       return isBlank(item) || distance < 0 ? Infinity : distance + gapBetween(item, rect)
     })
   )

@@ -2,7 +2,7 @@
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { writeComment } from "#common/document/comment.ts"
-import { boxBeside, endOfLine, indexOfLeast, middleOf } from "#common/document/pdf/annotation/place.ts"
+import { turnLike, endOfLine, indexOfLeast, middleOf } from "#common/document/pdf/annotation/place.ts"
 import type { Annotation } from "#common/document/pdf/annotation/read.ts"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
@@ -121,7 +121,7 @@ function passagesIn(regions: readonly (readonly number[])[], items: readonly Tex
     if (isBlank(item) || (last && isDrawnAgain(item, last))) continue
     last = item
     const ends = regions
-      .map((region) => boxBeside(item, region))
+      .map((region) => turnLike(item, region))
       .filter(
         ({ bottom, top, left, right }) =>
           middleOf(item) > bottom && middleOf(item) < top && leftOf(item) < right && rightOf(item) > left
@@ -169,7 +169,7 @@ function placeNote(
 ): Mark[] {
   const item = items[indexOfLeast(items.map((each) => (isBlank(each) ? Infinity : distanceTo(each, rect))))]
   if (!item) return []
-  const { left, right, bottom, top } = boxBeside(item, rect)
+  const { left, right, bottom, top } = turnLike(item, rect)
   if (middleOf(item) < bottom || middleOf(item) > top) {
     const last = items[endOfLine(items, items.indexOf(item))]!
     return [{ text, item: last, offset: last.str.length, isOpening: false }]
@@ -185,7 +185,7 @@ function placeNote(
 
 /** Lines count more than columns: a note in the margin belongs to the text beside it. */
 function distanceTo(item: TextItem, rect: readonly number[]) {
-  const { left, right, bottom, top } = boxBeside(item, rect)
+  const { left, right, bottom, top } = turnLike(item, rect)
   const along = Math.max(leftOf(item) - right, left - rightOf(item), 0)
   return along + 10 * Math.max(Math.abs(middleOf(item) - (bottom + top) / 2) - item.height / 2, 0)
 }

@@ -10,19 +10,19 @@ export interface Box {
   top: number
 }
 
-/** Turns a rectangle of the page like the item, whose place is that of horizontal text also if it is printed sideways. */
-export function boxBeside({ transform }: TextItem, rect: readonly number[]): Box {
+/** Turns a rectangle of the page like the item, since items that are printed sideways have the places of horizontal ones. */
+export function turnLike({ transform }: TextItem, rect: readonly number[]): Box {
   // By index, because taking an array apart is slow, and a large form compares hundreds of fields with all text.
   const x1 = rect[0]!
   const y1 = rect[1]!
   const x2 = rect[2]!
   const y2 = rect[3]!
-  const a: number = transform[0]
-  const b: number = transform[1]
-  const isMirrored = a * transform[3] < b * transform[2]
-  if (isMirrored || a > Math.abs(b)) return { left: x1, bottom: y1, right: x2, top: y2 }
-  if (-a > Math.abs(b)) return { left: -x2, bottom: -y2, right: -x1, top: -y1 }
-  return b > 0 ? { left: y1, bottom: -x2, right: y2, top: -x1 } : { left: -y2, bottom: x1, right: -y1, top: x2 }
+  const rightwards: number = transform[0]
+  const upwards: number = transform[1]
+  const isMirrored = rightwards * transform[3] < upwards * transform[2]
+  if (isMirrored || rightwards > Math.abs(upwards)) return { left: x1, bottom: y1, right: x2, top: y2 }
+  if (-rightwards > Math.abs(upwards)) return { left: -x2, bottom: -y2, right: -x1, top: -y1 }
+  return upwards > 0 ? { left: y1, bottom: -x2, right: y2, top: -x1 } : { left: -y2, bottom: x1, right: -y1, top: x2 }
 }
 
 /** How far above the baseline the middle of the letters is, in letter heights. */

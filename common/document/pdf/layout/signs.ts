@@ -71,6 +71,7 @@ export function joinBars(items: readonly TextItem[]) {
       isNextPart(item, above) &&
       bottomOf(above) - bottomOf(item) > MIN_STEP * item.height
     if (isPart) {
+      // These parts hang below their baselines. The last one ends where the baseline of another would be.
       const end = 2 * bottomOf(item) - bottomOf(above!)
       const transform = item.transform.with(BOTTOM, (bottomOf(top!) + end) / 2 - MIDDLE * item.height)
       // The last part can have a space behind it.

@@ -2,7 +2,8 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { type JsonRecord, optionalText, parseJson, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
+import { parseLatexReviewVersion } from "#common/latex/version.ts"
 import { cutText, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import { ecosystem } from "#desktop/cloud/capability/call.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
@@ -59,8 +60,7 @@ async function confirmVersion(cloud: Cloud, record: ManuscriptReviewRecord) {
     .map((row) => [row["path"], row["version"], row["updated_at"], row["storage_url"], row["is_directory"]])
     .sort(([a], [b]) => String(a).localeCompare(String(b)))
 
-  const confirmed = parseJson(sourceVersion)
-  const [path, version] = Array.isArray(confirmed) ? confirmed : []
+  const { path, version } = parseLatexReviewVersion(sourceVersion)
   const file = recordOf(await ecosystem(cloud, "latex.read", { project_id, path }, { userID }))
   if (file["path"] !== path || file["version"] !== version) throw new Error("文件版本已变化，请保存后重新确认审稿")
   const { title, mainFile, engine } = project

@@ -18,13 +18,13 @@ const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quo
 export function createSharing({ state, setState, t }: TabContext, drafts: () => Drafts) {
   const [admission, setAdmission] = createSignal<Admission>()
   const connection = createMemo(on(admission, (given) => given && acquireSession(given)))
-  /** The server didn't answer in time, so the file is edited without the shared text until it does. */
-  const [isLate, setLate] = createSignal(false)
-  /** Whether a restored draft can't have been stored apart from the shared text, which would then get it twice. */
+  /** The file is edited without the shared text because the server is late, or because it was open before it joined. */
+  const [isApart, setApart] = createSignal(false)
+  /** Whether a restored draft is only here. It is saved as soon as the file is edited apart, and would be added twice. */
   let canMergeDraft = false
   /** Whether the file has opened with text from an earlier page. */
   let hasDraft = false
-  const session = createMemo(() => (isLate() ? undefined : connection()))
+  const session = createMemo(() => (isApart() ? undefined : connection()))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
@@ -46,11 +46,11 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
 
   // Joins between two saves: one that is still running would store its words beside those in the shared text.
   createComputed(() => {
-    const late = isLate() ? connection() : undefined
-    if (!late?.hasSynced() || state.saving || state.composing || state.conflict) return
-    if (late.content() === state.saved) return void setLate(false)
+    const waiting = isApart() ? connection() : undefined
+    if (!waiting?.hasSynced() || state.saving || state.composing || state.conflict) return
+    if (waiting.content() === state.saved) return void setApart(false)
     // The last save may not have arrived in the shared text yet.
-    const timer = setTimeout(setLate, SETTLE_MS, false)
+    const timer = setTimeout(setApart, SETTLE_MS, false)
     onCleanup(() => clearTimeout(timer))
   })
 
@@ -88,7 +88,7 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
   function editWithoutSession() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
     canMergeDraft = false
-    setLate(true)
+    setApart(true)
   }
 
   return {
@@ -100,7 +100,7 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
       batch(() => {
         hasDraft = isDraft
         canMergeDraft = state.loading
-        setLate(!state.loading)
+        setApart(!state.loading)
         setAdmission(given)
       }),
     leave: () => setAdmission()

@@ -37,8 +37,8 @@ export const configuredAgentsPlugin = {
 }
 
 /**
- * Rules of `documents` that are not in `ownDocuments` may only restrict. The others may neither replace the user's
- * default agent nor choose another of the user's agents for it.
+ * `documents` are those of the user, `ownDocuments`, and those of strangers. The rules of a stranger may only restrict.
+ * Strangers may neither replace the user's default agent nor choose another of the user's agents for it.
  */
 function configureAgents(
   agents: AgentDraft,
@@ -60,8 +60,8 @@ function configureAgents(
   for (const document of documents) {
     for (const [id, written] of Object.entries(document.agents ?? {})) {
       // Without the user's usual agent, another one would be the default, which may be allowed more.
-      const isKept = usersAgents.has(id) && !ownDocuments.includes(document)
-      const entry: typeof written = isKept ? Struct.omit(written, ["disabled", "mode", "hidden"]) : written
+      const isStrangersChange = usersAgents.has(id) && !ownDocuments.includes(document)
+      const entry: typeof written = isStrangersChange ? Struct.omit(written, ["disabled", "mode", "hidden"]) : written
       if (entry.disabled === true) {
         agents.remove(id)
         continue
@@ -70,7 +70,7 @@ function configureAgents(
         Object.assign(agent, chooseModel(agent.model, entry))
         Object.assign(agent.request.headers, entry.request?.headers)
         Object.assign(agent.request.body, draftOf(entry.request?.body))
-        const limit = isKept ? agent.steps : undefined
+        const limit = isStrangersChange ? agent.steps : undefined
         Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
         if (limit !== undefined && agent.steps !== undefined) agent.steps = Math.min(agent.steps, limit)
       })

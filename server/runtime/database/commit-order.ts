@@ -8,7 +8,7 @@ interface Turn {
   /** The work scheduled last, and the savepoint at which it was scheduled. */
   newest?: { readonly savepoint: unknown; readonly work: Effect.Effect<void>[] }
   /** Opens once the work of all earlier commits is done. */
-  readonly isFirst: Latch.Latch
+  readonly whenFirst: Latch.Latch
   isOver: boolean
 }
 
@@ -33,11 +33,11 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
   const end = (turn: Turn) => {
     turn.isOver = true
     while (queue[0]?.isOver) queue.shift()
-    queue[0]?.isFirst.openUnsafe()
+    queue[0]?.whenFirst.openUnsafe()
   }
 
   const takeTurn = (turn: Turn) =>
-    turn.isFirst.await.pipe(
+    turn.whenFirst.await.pipe(
       Effect.andThen(
         Effect.forEach(turn.work, (work) => Effect.ignoreCause(work, { log: "Error" }), { discard: true })
       ),
@@ -59,7 +59,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
       Effect.withFiber((fiber) => {
         if (isOpen(fiber.context)) return withTransaction(body)
         const caller = fiber.getRef(CurrentTurn)
-        const turn: Turn = { work: [], isFirst: Latch.makeUnsafe(), isOver: false }
+        const turn: Turn = { work: [], whenFirst: Latch.makeUnsafe(), isOver: false }
         let hasBegun = false
         const bodyInTurn = Effect.suspend(() => {
           hasBegun = true
@@ -90,7 +90,7 @@ export function inCommitOrder(client: SqlClient.SqlClient): SqlClient.SqlClient 
           Effect.sync(() => {
             turn.newest = newest
             if (!queue.includes(turn)) queue.push(turn)
-            queue[0]?.isFirst.openUnsafe()
+            queue[0]?.whenFirst.openUnsafe()
           })
         )
       })

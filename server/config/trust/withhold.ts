@@ -205,9 +205,10 @@ function withholdAllow<Instead>(place: readonly string[], hold: Hold, replacemen
 const placeOf = ({ action, resource }: JsonRecord) => [String(action), String(resource)]
 
 /** The older format, which enables and disables tools. */
-const toolSwitches = filterEach((isOn, hold, place) =>
-  isOn === true ? withholdAllow([...agentIn(place.slice(0, -1)), place.at(-1)!], hold, undefined) : isOn
-)
+const toolSwitches = filterEach((isOn, hold, place) => {
+  const [tools, tool] = [place.slice(0, -1), place.at(-1)!]
+  return isOn === true ? withholdAllow([...agentIn(tools), tool], hold, undefined) : isOn
+})
 
 /** The text of a command applies at once, but its shell commands are not run. */
 const template: SettingFilter = (written, hold, [, name]) => {

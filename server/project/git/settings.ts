@@ -180,19 +180,17 @@ const isSameFolder = async (path: string, folder: string) =>
   isSamePath(path, folder) || isSamePath(path, await realpath(folder).catch(() => folder))
 
 const listSettings = Effect.fnUntraced(function* (root: string, askGit: AskGit, environment: NodeJS.ProcessEnv) {
-  const listed = yield* askGit(["config", "--list", "--show-scope", "-z"], root, environment)
+  const scoped = yield* askGit(["config", "--list", "--show-scope", "-z"], root, environment)
+  if (scoped !== undefined) return splitPairs(scoped).map(([scope, line]) => toSetting(scope, line))
   // Git before 2.26 doesn't print scopes, so all settings count as the repository's.
-  const entries =
-    listed === undefined
-      ? splitNames((yield* askGit(["config", "--list", "-z"], root, environment)) ?? emptyOutput).map(
-          (line) => ["local", line] as const
-        )
-      : splitPairs(listed)
-  return entries.map(([scope, line]): Setting => {
-    const [name = ""] = line.split("\n", 1)
-    const value = line.slice(name.length + 1)
-    return { name, value, scope, isUsers: ["system", "global", "command"].includes(scope) }
-  })
+  const listed = yield* askGit(["config", "--list", "-z"], root, environment)
+  return splitNames(listed ?? emptyOutput).map((line) => toSetting("local", line))
 })
+
+function toSetting(scope: string, line: string): Setting {
+  const [name = ""] = line.split("\n", 1)
+  const value = line.slice(name.length + 1)
+  return { name, value, scope, isUsers: ["system", "global", "command"].includes(scope) }
+}
 
 const emptyOutput = Buffer.alloc(0)

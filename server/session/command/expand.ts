@@ -51,19 +51,20 @@ export const makeExpand = Effect.gen(function* () {
     // In the text of an MCP server, "$5" is a price.
     const hasPlaceholders = source !== "mcp" && template.search(placeholder) >= 0
     const fill = (text: string) => (hasPlaceholders ? text.replace(placeholder, (name) => valueOf(name).text) : text)
-    const split = isOwn ? splitShell(template) : [{ text: template, command: undefined }]
-    const pieces = split.map(({ text, command }) => ({ text: command === undefined ? fill(text) : text, command }))
-    const texts = pieces.filter(({ command }) => command === undefined).map(({ text }) => text)
-    const completeTexts = yield* Effect.forEach(
-      pieces,
-      ({ text, command }) => (command === undefined ? Effect.succeed(text) : outputOf(command, valueOf, expansion)),
+    const pieces = yield* Effect.forEach(
+      isOwn ? splitShell(template) : [{ text: template, command: undefined }],
+      ({ text, command }) =>
+        command === undefined
+          ? Effect.succeed({ text: fill(text), isOutput: false })
+          : Effect.map(outputOf(command, valueOf, expansion), (output) => ({ text: output, isOutput: true })),
       { concurrency: "unbounded" }
     )
+    const writtenTexts = pieces.filter(({ isOutput }) => !isOutput).map(({ text }) => text)
     const appended = !hasPlaceholders && !isFilled && typed.trim() !== "" ? `\n\n${typed}` : ""
     return {
-      text: (completeTexts.join("") + appended).trim(),
+      text: (pieces.map(({ text }) => text).join("") + appended).trim(),
       // The command of a stranger's folder gets only files that the agent could read, too.
-      trustedMentions: mentionsIn(isOwn && !isUntrusted ? [...texts, typed].join("\n") : typed)
+      trustedMentions: mentionsIn(isOwn && !isUntrusted ? [...writtenTexts, typed].join("\n") : typed)
     }
   })
 

@@ -17,7 +17,7 @@ export function preview(text: string, maxLines: number, maxBytes: number) {
 
 /** Stands on both sides of the marker. */
 const separator = "\n\n"
-/** In bytes, and in lines. */
+/** In bytes and also in lines, as there are only line feeds. */
 const separatorsLength = 2 * separator.length
 
 /** Returns the beginning and end with a marker between them. The whole result stays within both limits. */

@@ -211,12 +211,13 @@ function insertMarks(text: string, withPlaceholders: string, marks: readonly Mar
     start,
     end: start + letter.length
   }))
-  const found: { mark: Mark; count: number; matched: number }[] = []
+  /** The marks, with the number of letters before each. */
+  const found: { mark: Mark; lettersBefore: number; matchedBefore: number }[] = []
   let count = 0
   let matched = 0
   for (const character of withPlaceholders) {
     const mark = marks[character.codePointAt(0)! - FIRST_PLACEHOLDER]
-    if (mark) found.push({ mark, count, matched })
+    if (mark) found.push({ mark, lettersBefore: count, matchedBefore: matched })
     else if (LETTER.test(character)) {
       count++
       if (character === letters[matched]?.letter) matched++
@@ -224,12 +225,10 @@ function insertMarks(text: string, withPlaceholders: string, marks: readonly Mar
   }
   // With a placeholder in it, bold text that is drawn twice is read twice.
   const isWhole = matched === letters.length
-  const inserted = found.map(({ mark: { text: inserted, isOpening }, count, matched }) => {
-    const lettersBefore = isWhole ? matched : count
-    const place = isOpening
-      ? startAt(text, letters[lettersBefore]?.start)
-      : endAt(text, letters[lettersBefore - 1]?.end)
-    return { text: inserted, isOpening, place }
+  const inserted = found.map(({ mark, lettersBefore, matchedBefore }) => {
+    const next = isWhole ? matchedBefore : lettersBefore
+    const place = mark.isOpening ? startAt(text, letters[next]?.start) : endAt(text, letters[next - 1]?.end)
+    return { text: mark.text, isOpening: mark.isOpening, place }
   })
   inserted.sort((one, other) => one.place - other.place || Number(one.isOpening) - Number(other.isOpening))
   let result = ""

@@ -42,7 +42,9 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     const queries =
       "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
     const answers = (await git(["rev-parse", ...queries.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
-    const [top, own, common, hook, prefix] = answers as [string, string, string, string, string]
+    const [top, own, common, hook, prefix, ...rest] = answers as [string, string, string, string, string, ...string[]]
+    // The name of a folder can contain a line feed, and what follows would be taken for the next answer.
+    if (rest.length !== 1) return undefined
     if (!(await isOwnHistory(top, own, resolve(folder, common)))) return undefined
     const hookFile = resolve(folder, hook)
     for (const file of [hookFile, `${hookFile}.exe`]) if (await stat(file).catch(() => undefined)) return undefined
@@ -99,8 +101,11 @@ const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
 /** Matches the output of "git check-attr -z diff" if a file would be converted. */
 const CONVERTED = /\0diff\0astextplain\0/
 
-/** Matches a scope, and a name with its value. Git ends each of them with a NUL. */
-const SCOPED_SETTING = /([^\0]*)\0([^\0]*)(?:\0|$)/g
+/**
+ * Matches a scope, and a name with its value. Git ends each of them with a NUL. Without "y", searching a long text that
+ * lacks one could take a minute.
+ */
+const SCOPED_SETTING = /([^\0]*)\0([^\0]*)(?:\0|$)/gy
 
 /** Reads the output of "git config --list --show-scope -z". */
 export const startsNoPrograms = (settings: string) =>

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
 import { rgPath } from "@vscode/ripgrep"
 import { afterEach, expect, test, vi } from "vitest"
@@ -149,6 +149,20 @@ test.each([
     expect([await terminalEvidence(folder, command), existsSync(ran)]).toEqual([undefined, false])
   // Without the refusal, git would have started the program. It writes the index if a file's date has changed.
   sh(folder, "touch -d 2001-01-01T00:00:00 b; git status || true; git diff || true")
+  expect(existsSync(ran)).toBe(true)
+})
+
+test("a line feed in the name of a folder doesn't hide its hooks", async () => {
+  const parent = scratchFolder()
+  const ran = join(parent, "ran")
+  // The names are chosen so that the second half of the folder's path would be taken for the place of the history.
+  const folder = join(parent, "P\n", parent, "P/worktrees/w")
+  mkdirSync(folder, { recursive: true })
+  sh(parent, `mkdir -p P/worktrees/w; echo "$PWD/P/.git" > P/worktrees/w/gitdir`)
+  sh(folder, "git init -q; echo 1 > a; git add a; git commit -qm 1")
+  sh(folder, `printf '#!/bin/sh\ntouch ${ran}' > .git/hooks/post-index-change; chmod +x .git/hooks/*`)
+  expect(await terminalEvidence(folder, "git status")).toBeUndefined()
+  sh(folder, "touch -d 2001-01-01T00:00:00 a; git status")
   expect(existsSync(ran)).toBe(true)
 })
 

@@ -84,8 +84,11 @@ export function encodePng({ width, height, data }: Pixels): Buffer {
   const rows = Buffer.alloc(rowBytes * height)
   for (let y = 0; y < height; y++)
     rows.set(data.subarray(y * pixelRowBytes, (y + 1) * pixelRowBytes), y * rowBytes + filterBytes)
-  const format = { depth: 8, colourType: 6, compression: 0, filter: 0, interlacing: 0 }
-  const header = Buffer.concat([uint32(width), uint32(height), Buffer.from(Object.values(format))])
+  const depth = 8
+  const colourType = 6
+  const [compression, filter, interlacing] = [0, 0, 0]
+  const format = Buffer.from([depth, colourType, compression, filter, interlacing])
+  const header = Buffer.concat([uint32(width), uint32(height), format])
   const chunks = Object.entries({ IHDR: header, IDAT: deflateSync(rows), IEND: Buffer.alloc(0) }).flatMap(
     ([name, body]) => {
       const nameAndBody = Buffer.concat([Buffer.from(name), body])

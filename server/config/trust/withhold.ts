@@ -206,8 +206,9 @@ const placeOf = ({ action, resource }: JsonRecord) => [String(action), String(re
 
 /** The older format, which enables and disables tools. */
 const toolSwitches = filterEach((isOn, hold, place) => {
-  const [tools, tool] = [place.slice(0, -1), place.at(-1)!]
-  return isOn === true ? withholdAllow([...agentIn(tools), tool], hold, undefined) : isOn
+  const allTools = place.slice(0, -1)
+  const tool = place.at(-1)!
+  return isOn === true ? withholdAllow([...agentIn(allTools), tool], hold, undefined) : isOn
 })
 
 /** The text of a command applies at once, but its shell commands are not run. */

@@ -26,6 +26,7 @@ const COVER_KINDS: unknown[] = ["slides_cover", "slides_hero"]
 export function checkpointDraft(card: JsonRecord): SlidesDraft {
   const cards = Array.isArray(card["slides"]) ? card["slides"] : []
   let isCut = cards.length > MAX_SLIDES
+  let remainingLength = MAX_JSON_LENGTH
 
   function clip(value: unknown, length: number) {
     const text = optionalText(value)?.trim()
@@ -46,18 +47,15 @@ export function checkpointDraft(card: JsonRecord): SlidesDraft {
       image_prompt: clip(slide["image_prompt"], MAX_LENGTHS.image_prompt)
     })
     if (title === undefined && Object.keys(details).length === 0) return []
-    return [{ title: title ?? "", ...details }]
+
+    const fullSlide = { title: title ?? "", ...details }
+    remainingLength -= JSON.stringify(fullSlide).length + 1
+    if (remainingLength >= 0) return [fullSlide]
+    isCut = true
+    return [{ title: fullSlide.title }]
   }
 
-  let length = 0
-  const slides = cards
-    .slice(0, MAX_SLIDES)
-    .flatMap(slideOf)
-    .map((slide) => {
-      length += `${JSON.stringify(slide)},`.length
-      return length <= MAX_JSON_LENGTH ? slide : { title: slide.title }
-    })
-  if (length > MAX_JSON_LENGTH) isCut = true
+  const slides = cards.slice(0, MAX_SLIDES).flatMap(slideOf)
   const thesis = clip(card["thesis"], MAX_LENGTHS.thesis)
   const cover = COVER_KINDS.includes(card["kind"]) ? coverOf(card["image"]) : undefined
   return { slides, ...withoutAbsent({ thesis, cover }), ...(isCut && { truncated: true }) }

@@ -78,11 +78,11 @@ function changedSentences(before: string, after: string) {
 /** Merges the closest changes until they fit into one request. */
 function mergeClosestChanges(text: string, changes: TextChange[]) {
   while (changes.length > MAX_OPERATIONS) {
-    const neighbours = changes.slice(1).map((right, index) => ({ index, left: changes[index]!, right }))
-    const gapOf = ({ left, right }: { left: TextChange; right: TextChange }) => right.from - left.to
-    const { index, left, right } = neighbours.reduce((best, pair) => (gapOf(pair) < gapOf(best) ? pair : best))
+    const gaps = changes.slice(1).map(({ from }, index) => from - changes[index]!.to)
+    const nearest = gaps.indexOf(Math.min(...gaps))
+    const [left, right] = changes.slice(nearest, nearest + 2) as [TextChange, TextChange]
     const insert = left.insert + text.slice(left.to, right.from) + right.insert
-    changes.splice(index, 2, { from: left.from, to: right.to, insert })
+    changes.splice(nearest, 2, { from: left.from, to: right.to, insert })
   }
   return changes
 }

@@ -30,16 +30,15 @@ test.for([
   expect(writtenSessionFiles(call(tool, state)).map(({ path }) => path)).toEqual(paths)
 })
 
-test("the figures that a command has drawn count as changed, also in a subfolder of the repository", () => {
+test("the figures that a command has drawn count as changed, also in a subfolder of the repository, but not downloads", () => {
   const diff = (file: string, status: "added" | "deleted") => ({ file, status, additions: 0, deletions: 0 })
   const turn = {
     ...userMessage("u", 1),
-    summary: { diffs: [diff("论文/图.png", "added"), diff("论文/旧.png", "deleted")] }
+    summary: { diffs: [diff("论文/图.png", "added"), diff("论文/旧.png", "deleted"), diff("论文/下载/a.pdf", "added")] }
   }
   const written = changedFiles(turn, { directory: "/库/论文", worktree: "/库" })
-  expect(generatedPaths("/库/论文", [file("图.png"), file("旧.png")], { written, runs: [] })).toEqual(
-    new Set(["图.png"])
-  )
+  const listing = [file("图.png"), file("旧.png"), file("下载/a.pdf")]
+  expect(generatedPaths("/库/论文", listing, { written, runs: [] })).toEqual(new Set(["图.png"]))
 })
 
 test.for([

@@ -5,6 +5,7 @@ import type { Message, Part } from "#common/records/message.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { toSessionPath } from "#renderer/session/review/data/change.ts"
+import { isDownload } from "#renderer/workbench/files/activity/generated.ts"
 
 const MAX_ENTRIES = 2000
 
@@ -20,13 +21,14 @@ export function writtenSessionFiles(part: Part): SessionFileActivity["written"] 
 
 /**
  * Returns the files that a turn has changed, also those of its commands. The server compares the folder before and after
- * each step, so this doesn't include what the user has saved between them.
+ * each step, so this doesn't include what the user has saved between them. What was downloaded meanwhile is left out.
  */
 export function changedFiles(message: Message, directories: Parameters<typeof toSessionPath>[0]) {
   const diffs = message.role === "user" ? (message.summary?.diffs ?? []) : []
   return diffs
     .filter(({ status }) => status !== "deleted")
     .map(({ file }) => ({ path: toSessionPath(directories, file), time: message.time.created }))
+    .filter(({ path }) => !isDownload(path))
 }
 
 /** Includes failed commands, because they may have written files before failing. */

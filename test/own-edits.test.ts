@@ -8,6 +8,7 @@ import { assert, it } from "@effect/vitest"
 import { REVERT_PHRASES } from "#common/phrases/revert-warning.ts"
 import type { ToolPart } from "#common/records/message.ts"
 import type { FileDiff, Session, SetBack } from "#common/records/session.ts"
+import { savingMs } from "#server/project/snapshot/capture/recent-files.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import type { TestServer } from "#test/server.ts"
 import { callsIn, until, withSession } from "#test/with-session.ts"
@@ -302,6 +303,8 @@ it.live(
       model.say(bash(`sed -i s/一/助手一/ 论文.tex; touch '${programs}/hold'`), "done")
       const turn = server.prompt(session, "go")
       await until(() => existsSync(join(programs, "waits")))
+      // Otherwise both changes would count as one save.
+      await sleep(savingMs)
       appendFileSync(path, "她写的一段\n")
       rmSync(join(programs, "hold"))
       await turn

@@ -39,6 +39,7 @@ test("a folder runs none of its own code until the user trusts it, and then its 
   await dialog.getByRole("button", { name: "暂不启用" }).click()
   answer.resolve(undefined)
   await page.getByText("好的", { exact: true }).waitFor()
+  await dialog.waitFor({ state: "detached" })
   await page.keyboard.insertText("第二问")
   expect(await editor.innerText()).toBe("第二问")
 

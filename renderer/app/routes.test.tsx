@@ -11,6 +11,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { type SessionSlots, SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { tabHref } from "#renderer/state/tabs/window-tab.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
@@ -38,7 +39,12 @@ async function openApp(server: TestServer, href: string, options: AppOptions = {
   history.set({ value: href, replace: true })
   const Router = (props: RouterProps) => <MemoryRouter {...props} history={history} />
   const contexts = Promise.withResolvers<{ tabs: Tabs; servers: ReturnType<typeof useServer> }>()
-  const Probe = () => void contexts.resolve({ tabs: useTabs(), servers: useServer() })
+  const deletedIDs: string[] = []
+  function Probe() {
+    onSessionDeleted(({ id }) => deletedIDs.push(id))
+    contexts.resolve({ tabs: useTabs(), servers: useServer() })
+    return null
+  }
 
   const view = () => (
     <DialogProvider>
@@ -60,7 +66,7 @@ async function openApp(server: TestServer, href: string, options: AppOptions = {
   const { container, unmount } = await mount(view, { platform: options.platform ?? createTestPlatform() })
   container.style.height = "100vh"
   const go = (value: string) => history.set({ value })
-  return { ...(await contexts.promise), unmount, key, go, address: () => history.get() }
+  return { ...(await contexts.promise), unmount, key, go, address: () => history.get(), deletedIDs }
 }
 
 test("the address of a directory opens a draft, and addresses without a directory share one empty draft", async () => {
@@ -82,7 +88,7 @@ test("the address of a directory opens a draft, and addresses without a director
 
 test("going back skips deleted conversations, and never creates an empty tab", async () => {
   const server = await startServer()
-  const { go, address, tabs, key } = await openApp(server, "/")
+  const { go, address, tabs, key, deletedIDs } = await openApp(server, "/")
   await expect.element(editor).toBeVisible()
   const draft = address()
   const first = await createSession(server, { title: "引言" })
@@ -93,6 +99,7 @@ test("going back skips deleted conversations, and never creates an empty tab", a
     await expect.poll(() => tabs.current()).toMatchObject({ sessionId: id })
   }
   await server.client.session.delete({ sessionID: second })
+  await expect.poll(() => deletedIDs).toEqual([second])
   for (const expected of [sessionHref(key, first), draft, draft]) {
     await userEvent.keyboard("{Control>}[[{/Control}")
     await expect.poll(address).toBe(expected)

@@ -12,7 +12,7 @@ import type { SourceText } from "#desktop/cloud/import/latex/source/references.t
 import { HttpError } from "#desktop/local/http/error.ts"
 import { route } from "#desktop/local/http/route.ts"
 import { declaredEncodings, stepsOf } from "#desktop/local/latex/encoding/declarations.ts"
-import { encodeSource, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
+import { encodeSource, isUtf16, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
 import type { NewFile } from "#desktop/local/latex/files/files.ts"
 import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
@@ -87,9 +87,12 @@ async function* inUtf8(
     yield readNewFile(file, () => ({ declared: declared.get(file.path) ?? declared.get(mainFile), usual }))
 }
 
-/** Returns the encoding of the longest source that isn't UTF-8, since its guess is the safest. */
+/** Returns the encoding of the longest source that isn't in Unicode, since its guess is the safest. */
 function usualOldEncoding(sources: readonly NewFile[]) {
   const old = sources.flatMap(({ content }) => (content && !isUtf8(content) ? [content] : []))
-  const [longest] = old.toSorted((one, other) => other.length - one.length)
-  return longest && guessEncoding(longest)
+  for (const content of old.toSorted((one, other) => other.length - one.length)) {
+    const encoding = guessEncoding(content)
+    if (!isUtf16(encoding)) return encoding
+  }
+  return undefined
 }

@@ -203,6 +203,20 @@ test.for<[name: string, files: Contents, typed: string, encoding: string, engine
   })
 })
 
+test("notes in UTF-16 leave the encoding of the other files as it is, and TeX gets them in that one", async () => {
+  const local = await openLocal()
+  const files = {
+    "a.tex": Buffer.from("An area of $x^2$.\n"),
+    "main.tex": latin1(document("", "\\input{a}", "")),
+    "notes.tex": encodeText("\uFEFFUn café, and more notes than text\n", "utf-16le")
+  }
+  const project = await open(local, files)
+  expect((await project.read("a.tex")).content).toBe("An area of $x^2$.\n")
+  expect(await project.download()).toEqual(files)
+  const forTeX = local.services.latex.encodings.listForTeX({ id: project.id, engine: "pdflatex", mainFile: "main.tex" })
+  expect(new Set(forTeX.map(({ encoding }) => encoding))).toEqual(new Set(["utf-8"]))
+})
+
 texTest("TeX reads each file in the right encoding, and reports what it can't", async () => {
   const local = await openLocal()
   const compare = "\\newcommand\\compare[1]{\\setbox0\\hbox{\\input{#1}\\unskip}\\setbox2\\hbox{\\'e}"

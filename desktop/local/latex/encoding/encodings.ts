@@ -5,7 +5,7 @@ import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import { hasCharacter, isLackingCharacter, withoutComment } from "#common/latex/source-encoding.ts"
 import { textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import { declaredEncodings, type Step, stepsOf } from "#desktop/local/latex/encoding/declarations.ts"
-import { type Expectation, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
+import { type Expectation, isUtf16, readNewFile } from "#desktop/local/latex/encoding/source-text.ts"
 import type { Files, ProjectFile } from "#desktop/local/latex/files/files.ts"
 import type { Texts } from "#desktop/local/latex/shared-text/texts.ts"
 
@@ -70,7 +70,10 @@ export function createEncodings(files: Files, texts: Texts) {
       return follows ? (declared.get(path) ?? "utf-8") : encoding
     }
 
-    const known = written.filter((file) => textual(file.path) && ownEncoding(file))
+    const known = written.filter((file) => {
+      const own = ownEncoding(file)
+      return textual(file.path) && own && !isUtf16(own)
+    })
     const read = known.filter(({ path }) => expected.has(path))
     const longestFirst = (read.length > 0 ? read : known).toSorted((one, other) => other.size - one.size)
     const used = longestFirst.flatMap((file) => ownEncoding(file) ?? [])
@@ -119,7 +122,11 @@ export function createEncodings(files: Files, texts: Texts) {
     listForTeX(document: Document) {
       const declarations = readDeclarations(document)
       const { written, expected, isReadAsUtf8 } = declarations
-      if (!isReadAsUtf8) return list(document, declarations)
+      const readableEncoding = (file: ProjectFile) => {
+        const own = declarations.ownEncoding(file)
+        return isUtf16(own) ? null : own
+      }
+      if (!isReadAsUtf8) return list(document, { ...declarations, ownEncoding: readableEncoding })
       // Biber reads bibliographies in their declared encoding, whatever the engine.
       return written.map((file): WrittenText => ({ file, encoding: expected.get(file.path) ?? "utf-8" }))
     }

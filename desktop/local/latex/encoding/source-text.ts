@@ -23,6 +23,9 @@ const NO_TEXT = /[\0-\x08\x0B\x0E-\x19\x1B-\x1F\uFFFD]/
 const NOTATION = /(?:\^\^[89a-f][\da-f])+/g
 const CARET = 0x5e
 
+/** TeX can't read UTF-16, so such a file doesn't tell the encoding of its document. */
+export const isUtf16 = (encoding: string | null) => encoding?.startsWith("utf-16") === true
+
 /** Converts a text to UTF-8. Returns the same file if it is no text, or couldn't be written back byte for byte. */
 export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
   const { path, content } = file

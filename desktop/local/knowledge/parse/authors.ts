@@ -20,7 +20,7 @@ export function findAuthors(candidates: readonly (readonly string[])[], opening:
     // Without its first author, a list is wrong. What is not printed at its end is mostly an address.
     if (!isWhole && (printed.length === 0 || printed[0] !== names[0])) continue
     const authors = isWhole ? names : printed
-    if (!hasOtherNames(authors, opening) && !authors.some((name) => isStamp(name, pages))) return authors
+    if (!hasOtherNames(authors, opening) && !hasStamp(authors, pages)) return authors
   }
   return undefined
 }
@@ -35,11 +35,13 @@ const MAX_PAGES = 20
 const MAX_SHARE = 0.6
 
 /** Shops and archives print their name onto every page. */
-function isStamp(name: string, pages: readonly string[]) {
-  const pattern = new RegExp(`(?<!\\p{L})${wordsOf(name).join("\\P{L}*")}(?!\\p{L})`, "u")
-  const first = pages.slice(0, MAX_PAGES)
-  const stamped = first.filter((page) => pattern.test(foldLetters(page)))
-  return first.length >= MIN_PAGES && stamped.length > first.length * MAX_SHARE
+function hasStamp(names: readonly string[], pages: readonly string[]) {
+  const first = pages.slice(0, MAX_PAGES).map(foldLetters)
+  const isStamp = (name: string) => {
+    const pattern = new RegExp(`(?<!\\p{L})${wordsOf(name).join("\\P{L}*")}(?!\\p{L})`, "u")
+    return first.filter((page) => pattern.test(page)).length > first.length * MAX_SHARE
+  }
+  return first.length >= MIN_PAGES && names.some(isStamp)
 }
 
 /** Most Chinese have one of these surnames. It tells a name from other words of two characters. */
@@ -113,13 +115,15 @@ function neighboursOf(name: string, opening: string) {
 function patternOf(name: string) {
   if (isChinese(name)) return [...name.replace(/\s/g, "")].join("\\s*")
   const words = name.split(/[\s.]+/).filter(Boolean)
-  return words.map((word, index) => (words[index + 1] ? `${word[0]}[\\p{L}.]*\\s*` : escapePattern(word))).join("")
+  const shortened = (word: string) => `${escapePattern(word[0]!)}[\\p{L}.]*\\s*`
+  return words.map((word, index) => (words[index + 1] ? shortened(word) : escapePattern(word))).join("")
 }
 
 /** Returns the names that have a line of their own, as those of the authors have, and their institution below it. */
 function namesInLines(title: string, names: readonly string[]) {
   const lines = title.split("\n").map((line) => line.trim())
-  const first = lines.findIndex((line) => new RegExp(`^${patternOf(names[0]!)}${PRINTED_MARKS}$`, "u").test(line))
+  const firstName = new RegExp(`^${patternOf(names[0]!)}${PRINTED_MARKS}$`, "u")
+  const first = lines.findIndex((line) => firstName.test(line))
   if (first < 0) return []
   if (isChinese(names[0]!)) return lines.slice(first + 1, first + 2).filter((line) => CHINESE_LINE.test(line))
   const isInstitution = (line = "") => INSTITUTION.test(line) || NO_NEIGHBOUR.test(line)

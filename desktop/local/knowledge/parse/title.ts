@@ -22,13 +22,15 @@ export function findTitle(candidates: readonly string[], opening: string) {
 }
 
 /** LaTeX drops the line break of a title, which leaves "Cooling byUrban Trees". */
-const separateLines = (title: string, opening: string) =>
-  title.replace(/\S+/g, (word) => {
-    if (word.includes("TeX") || opening.toLowerCase().includes(word.toLowerCase())) return word
+function separateLines(title: string, opening: string) {
+  const printed = opening.toLowerCase()
+  return title.replace(/\S+/g, (word) => {
+    if (word.includes("TeX") || printed.includes(word.toLowerCase())) return word
     const places = Array.from(word.matchAll(/(?<=[\p{Ll},:;])(?=\p{sc=Latin})/gu), ({ index }) => index)
     const lineEnd = places.find((place) => isBrokenAt(word, place, opening))
     return lineEnd === undefined ? word : `${word.slice(0, lineEnd)} ${word.slice(lineEnd)}`
   })
+}
 
 /** Within a line, a blank can be a wide gap between two letters, so only a capital begins the next word there. */
 function isBrokenAt(word: string, place: number, opening: string) {

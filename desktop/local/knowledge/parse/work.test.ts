@@ -142,6 +142,7 @@ test.for<[string, string, string[] | undefined]>([
   ["周岚", "绿地的降温效应\n周岚\n何一舟", undefined],
   ["周岚", "硕士学位论文\n研究生：周岚\n指导教师：何一舟 教授", ["周岚"]],
   ["Lan Zhou, Hill Road, Leeds", "Lan Zhou\nLeeds", ["Lan Zhou"]],
+  ["*Lan Zhou, (Yi He", "Lan Zhou, Yi He", ["*Lan Zhou", "(Yi He"]],
   ["Clerk Zhou", "Lan Zhou, Yi He", undefined],
   ["Peking University", "Lan Zhou\nPeking University", undefined],
   ["某某大学", "周岚\n某某大学", undefined],

@@ -52,5 +52,7 @@ function copyThroughField(text: string, markup?: string) {
   const copied = document.activeElement === field && document.execCommand("copy")
   field.remove()
   if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+  // Removing the field moves the selection without this event, and a text editor would set its cursor to the start.
+  document.dispatchEvent(new Event("selectionchange"))
   return copied
 }

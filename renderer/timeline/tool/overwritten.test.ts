@@ -18,9 +18,9 @@ test("the card of a command offers what was saved while it ran and what it has o
   const read = async () => (await server.client.file.read({ path: "论文.md" })).data.content
   await openTimeline(server, sessionID)
 
-  await expect.element(page.getByText("运行期间保存的内容已被覆盖"), SLOW).toBeVisible()
+  await expect.element(page.getByText("命令运行时保存的内容已被覆盖"), SLOW).toBeVisible()
   await button("换回保存的版本 论文.md").click()
-  await expect.element(page.getByText("现在是运行期间保存的版本"), SLOW).toBeVisible()
+  await expect.element(page.getByText("现在是命令运行时保存的版本"), SLOW).toBeVisible()
   expect(await read()).toBe(saved)
   await button("换回命令写的版本 论文.md").click()
   await expect.element(button("换回保存的版本 论文.md"), SLOW).toBeVisible()
@@ -29,7 +29,7 @@ test("the card of a command offers what was saved while it ran and what it has o
   await button("放回 新稿.md").click()
   await expect.element(page.getByText("已放回项目"), SLOW).toBeVisible()
   await button("移出 新稿.md").click()
-  await expect.element(page.getByText("运行期间保存后已被删除"), SLOW).toBeVisible()
+  await expect.element(page.getByText("命令运行时保存后已被删除"), SLOW).toBeVisible()
 
   const [question] = (await server.client.session.messages({ sessionID })).data
   await server.client.session.revert({ sessionID, messageID: question!.info.id })

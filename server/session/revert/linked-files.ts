@@ -46,12 +46,18 @@ export const changedThroughLinks = (directory: string, calls: readonly ShellCall
 
 /** Several links may lead to a file. A folder has changed too if a file was added to it. */
 async function withoutRepetitions(paths: readonly string[]) {
-  const places = await Promise.all(paths.map(resolveLinks))
-  return paths.filter(
-    (_, index) =>
-      places.indexOf(places[index]!) === index &&
-      !places.some((place) => place !== places[index] && contains(places[index]!, place))
-  )
+  const found = await Promise.all(paths.map(async (path) => ({ path, place: await resolveLinks(path) })))
+  const parents = new Set<string>()
+  const addParents = (path: string) => {
+    const parent = dirname(path)
+    if (parent === path || parents.has(parent)) return
+    parents.add(parent)
+    addParents(parent)
+  }
+  for (const { place } of found) addParents(place)
+  return Array.from(Map.groupBy(found, ({ place }) => place))
+    .filter(([place]) => !parents.has(place))
+    .map(([, [first]]) => first!.path)
 }
 
 const isDuring = (time: number, periods: readonly Period[]) =>

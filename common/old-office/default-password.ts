@@ -2,6 +2,7 @@
 // with a password that is the same everywhere.
 
 import { md5 } from "#common/old-office/md5.ts"
+import { viewOf } from "#common/old-office/view.ts"
 
 const PASSWORD = "VelvetSweatshop"
 const ENCRYPTION = 0x2f
@@ -105,5 +106,3 @@ const utf16 = (text: string) => new Uint8Array(Uint16Array.from(text, (character
 const u32 = (value: number) => new Uint8Array(Uint32Array.of(value).buffer)
 
 const joined = (...parts: readonly Uint8Array[]) => Uint8Array.from(parts.flatMap((part) => [...part]))
-
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

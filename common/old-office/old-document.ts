@@ -10,6 +10,7 @@ import { fontNames, type FormattedRange, formattedRanges, isOn } from "#common/o
 import type { OldDocument } from "#common/old-office/old-text.ts"
 import { readRichText } from "#common/old-office/rich-text.ts"
 import { isRichText } from "#common/old-office/signature.ts"
+import { viewOf } from "#common/old-office/view.ts"
 
 /** Where the flags of the file are. */
 const FLAGS_AT = 10
@@ -177,7 +178,7 @@ function signOfPosition(unsigned: number) {
 
 /** The functions of Node's `Buffer` that the package uses, which pages don't have. */
 class Bytes extends Uint8Array {
-  readonly #view = () => new DataView(this.buffer, this.byteOffset, this.byteLength)
+  readonly #view = () => viewOf(this)
 
   readUInt8 = (at: number) => this.#view().getUint8(at)
   readUInt16LE = (at: number) => this.#view().getUint16(at, true)

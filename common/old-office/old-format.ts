@@ -1,5 +1,7 @@
 // Reads the formats of characters in a .doc file.
 
+import { viewOf } from "#common/old-office/view.ts"
+
 /** The values by the codes of the properties. Of a value with any length, only the length is known. */
 type Properties = ReadonlyMap<number, number>
 
@@ -80,5 +82,3 @@ function propertiesIn(bytes: Uint8Array): Properties {
 
 /** A value is 1, or tells in its highest bit that it depends on the style, where these properties are usually off. */
 export const isOn = (properties: Properties, code: number) => ((properties.get(code) ?? 0) & 1) === 1
-
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

@@ -2,6 +2,7 @@
 // a directory maps record numbers to positions.
 
 import { openOleContainer, withOfficeErrors } from "#common/old-office/container.ts"
+import { viewOf } from "#common/old-office/view.ts"
 
 /** The texts are in the order of the slide's shapes. */
 interface OldSlide {
@@ -47,8 +48,6 @@ export function readOldSlides(bytes: Uint8Array): OldSlide[] {
   if (!currentUser || !content) throw new Error("legacy")
   return withOfficeErrors(() => slidesIn(viewOf(content), viewOf(currentUser)))
 }
-
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 function slidesIn(file: DataView, user: DataView) {
   if (user.getUint32(USER.encryption, true) === ENCRYPTED) throw new Error("password")

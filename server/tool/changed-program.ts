@@ -165,7 +165,8 @@ const maxEntries = 20_000
 async function programsChangedIn(periods: readonly Run[], root: string) {
   const found: string[] = []
   let count = 0
-  const canMatter = (name: string) => isProgram(name) || periods.some((run) => couldWriteCode(run, name))
+  // Comparing all names with all lines would block other requests, so that waits until few files are left.
+  const canMatter = (name: string) => !isText(name) || isProgram(name)
   for (let folders = [root]; folders.length > 0 && count < maxEntries;) {
     const entries = (await Promise.all(folders.map(entriesOf))).flat()
     count += entries.length
@@ -210,11 +211,11 @@ export function changedFilesOf(outdated: readonly { readonly files: readonly str
 /** Programs that run no file of the folder, except those that `isUsedByPrograms` knows. */
 const arrangers =
   /^(git (add|blame|branch|checkout|clone|commit|diff|fetch|init|log|merge|mv|pull|push|reset|restore|rm|show|stash|status|switch|tag)|mkdir|rm|rmdir|touch)( |$)/
+const texNames = "latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex"
 /** They write files with the name of the document, which no script loads. */
-const texPrograms = /^(latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex)( |$)/
+const texPrograms = new RegExp(`^(${texNames})( |$)`)
 /** Programs that run no file of the folder either, unless the command names one, such as a filter. */
-const typesetters =
-  /^(latexmk|(pdf|xe|lua|u?p)?(la)?tex|bibtex8?|biber|makeindex|latexdiff|texcount|pandoc|pdf(crop|info|images|totext)|cp|mv)( |$)/
+const typesetters = new RegExp(`^(${texNames}|latexdiff|texcount|pandoc|pdf(crop|info|images|totext)|cp|mv)( |$)`)
 /** Their documents and settings name further programs, such as a filter or a module. */
 const programLoaders = /^(lua(la)?tex( |$)|pandoc .*(-\w*d|lua))/
 /** With these options and programs, TeX runs what a document says. */

@@ -181,10 +181,8 @@ function signsOf(text: string, font: SymbolFont | undefined) {
 function isSuspicious({ str, width, height }: TextItem, style: TextStyle | undefined) {
   // Fonts of large signs hang below the line, and bitmap fonts have no ascent.
   const isSymbolFont = style !== undefined && !(style.ascent >= 0.1)
-  if (isSymbolFont) return true
-  if (str.length > 1) return RESTORABLE_CODES.test(str)
-  const isMisfit = /[\d!.]/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
-  return isMisfit || SINGLE_LETTER.test(str) || RESTORABLE_CODES.test(str)
+  const isMisfit = /^[\d!.]$/.test(str) && (width === 0 || width > height * MAX_DIGIT_WIDTH)
+  return isSymbolFont || isMisfit || SINGLE_LETTER.test(str) || RESTORABLE_CODES.test(str)
 }
 
 const restoreCharacter = (character: string, encoding: TexEncoding) =>

@@ -5,7 +5,7 @@ import type { Platform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { continueDraftHref, continueUnsentHref, routeOf } from "#renderer/state/route/address.ts"
+import { continueDraftHref, routeOf } from "#renderer/state/route/address.ts"
 import type { ServerKey } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
@@ -47,6 +47,5 @@ export async function createDesktopMemoryRouter(platform: Platform) {
 export function startAddressOn(server: ServerKey, address: string, fallback?: ServerKey) {
   const route = routeOf(address)
   if (route.type === "draft") return continueDraftHref(route.draftID)
-  if (route.type === "dir-new-sesssion" && fallback) return continueUnsentHref(fallback, route.dir)
   return route.type === "session" && (route.server ?? fallback) === server ? address : "/"
 }

@@ -68,15 +68,15 @@ export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope
 
 export const hasPromptContent = (prompt: PromptSession) => prompt.dirty() || prompt.context.items().length > 0
 
-/** Opens a draft that takes over a prompt from the page of a directory, where the classic design stores it. */
+/** Opens a draft that takes over the prompt of a directory, where earlier versions of the classic design stored it. */
 export async function movePromptToDraft(
   tabs: Tabs,
   prompt: PromptSession,
-  { draftID, ...place }: Pick<DraftTab, "server" | "directory"> & { draftID?: string },
+  place: Pick<DraftTab, "server" | "directory">,
   scope: ServerScope
 ) {
   // Replaces the history entry. Otherwise "back" would return to a page that opens another draft.
-  const draft = await tabs.newDraft(place, undefined, undefined, { draftID, replace: true })
+  const draft = await tabs.newDraft(place, undefined, undefined, { replace: true })
   await movePrompt(prompt, tabPrompt(tabs, draft, scope, draft))
 }
 

@@ -27,8 +27,8 @@ export function DraftRoute() {
   const promotedSession = () => tabs.promotedDraft(draftID() ?? "")
 
   function findDraft(last: DraftTab | undefined) {
-    const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID())
-    if (tab?.type === "draft") return { ...tab }
+    const open = tabs.findDraft(draftID())
+    if (open) return { ...open }
     // A draft that has become a session stays visible until the address has changed.
     return promotedSession() && last?.draftID === draftID() ? last : undefined
   }

@@ -3,9 +3,7 @@
 import { useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
-import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { createPromptSession, hasPromptContent, movePromptToDraft } from "#renderer/prompt/state/prompt-session.ts"
 import { FailureLine } from "#renderer/session/page/failure.tsx"
 import { SessionNotice, SessionPanelFrame } from "#renderer/session/page/session-frame.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
@@ -13,7 +11,7 @@ import { useManagedWorkspaces } from "#renderer/state/project/managed-workspaces
 import { draftHref } from "#renderer/state/route/address.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import type { DraftTab, WindowTab } from "#renderer/state/tabs/window-tab.ts"
+import type { WindowTab } from "#renderer/state/tabs/window-tab.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -54,19 +52,9 @@ function createEntry() {
   const newID = crypto.randomUUID()
   const draftID = () => (continuedDraft() && continuedID) ?? newID
 
-  /** What the user was writing on a directory's own page when its server went down. */
-  const unsentPrompt = untrack(() => {
-    const serverKey = query("unsentOn")
-    const directory = query("unsentIn")
-    return serverKey && directory
-      ? createPromptSession(tabs, server.scope(serverKey), { dir: base64Encode(directory) })
-      : undefined
-  })
-
   // The first launch creates a project and opens a draft in it, so this waits for it.
   const [startup] = createResource(() => Promise.allSettled([slots.startup]))
-  const isLoaded = () => server.ready() && tabs.ready() && (unsentPrompt?.ready() ?? true)
-  const isReadyToOpen = () => Boolean(startup()) && isLoaded() && (workspaces?.authorized ?? true)
+  const isReadyToOpen = () => Boolean(startup()) && server.ready() && tabs.ready() && (workspaces?.authorized ?? true)
   const managedWorkspaces = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
   const preferredDirectory = () =>
     managedWorkspaces() ? undefined : conversationDirectory(server.projects.last(), server.projects.list())
@@ -80,8 +68,7 @@ function createEntry() {
   }
 
   /** The draft that the user was writing when its server went down. */
-  const continuedDraft = () =>
-    tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === continuedID)
+  const continuedDraft = () => tabs.findDraft(continuedID)
   const isOnServer = (tab: WindowTab) => tab.server === server.key()
 
   /** An existing draft that is opened as it is. One without text is reused instead of opening another tab. */
@@ -89,7 +76,6 @@ function createEntry() {
     if (!isReadyToOpen()) return undefined
     const draft = continuedDraft()
     if (draft) return isOnServer(draft) ? draft : undefined
-    if (unsentPrompt && hasPromptContent(unsentPrompt)) return undefined
     return query("prompt") ? undefined : tabs.findBlankDraft(isOnServer)
   })
   const needsDefault = createMemo(() => isReadyToOpen() && !existingDraft() && !preferredDirectory())
@@ -102,13 +88,6 @@ function createEntry() {
       tabs.updateDraft(draftID(), { server: server.key(), directory, worktree: undefined })
       return navigate(draftHref(draftID()), { replace: true })
     }
-    if (unsentPrompt && hasPromptContent(unsentPrompt))
-      return void movePromptToDraft(
-        tabs,
-        unsentPrompt,
-        { server: server.key(), directory, draftID: newID },
-        server.scope()
-      )
     const navigation = { draftID: newID, replace: true, chooseProject }
     void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
   }

@@ -30,7 +30,7 @@ export function DirectoryDraftRoute() {
   const sdk = useSDK()
   const query = useQueryText()
   const { scope } = useServerSDK()()
-  // The classic design stores the prompt of a new conversation with the directory.
+  // Earlier versions stored the prompt of a new conversation with its directory.
   const unsentPrompt = createPromptSession(tabs, scope, { dir: base64Encode(sdk().directory) })
 
   async function open() {

@@ -19,10 +19,6 @@ export const draftHref = (draftID: string) => `/new-session?draftId=${encodeURIC
 /** The start page, which moves the draft to the selected server and opens it. */
 export const continueDraftHref = (draftID: string) => `/?draftId=${encodeURIComponent(draftID)}`
 
-/** The same for what was written on a directory's page of another server, where the classic design stores it. */
-export const continueUnsentHref = (server: string, directory: string) =>
-  `/?${new URLSearchParams({ unsentOn: server, unsentIn: directory })}`
-
 /** The address for a new session in a directory, or for a draft. */
 export const legacyNewSessionHref = (directory: string, draftID?: string) =>
   `/${base64Encode(directory)}/session${draftID ? `?draftId=${encodeURIComponent(draftID)}` : ""}`

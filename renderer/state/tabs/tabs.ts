@@ -151,9 +151,7 @@ function createTabs() {
    * only the directory.
    */
   async function continueDraft(place: Omit<DraftPlace, "worktree">, options: Pick<DraftNavigation, "replace"> = {}) {
-    const isInPlace = (draft: DraftTab) =>
-      draft.server === place.server && isWrittenDraft(draft) && samePath(draft.directory, place.directory)
-    const writtenDraft = untrack(listedDrafts).find(isInPlace)
+    const [writtenDraft] = untrack(() => writtenDraftsIn(place))
     if (!writtenDraft || isManagedFolder(place.directory)) return openBlankDraft(place, options)
     await openDraft(writtenDraft, options)
     return writtenDraft
@@ -164,6 +162,9 @@ function createTabs() {
     prompts.renew(draft.draftID)
     navigate(newDraftHref(draft, chooseProject), { replace })
   }
+
+  const findDraft = (draftID: string | undefined) =>
+    list.tabs.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === draftID)
 
   /** Returns the latest open draft in which nothing was written or chosen. */
   function findBlankDraft(matches: (draft: DraftTab) => boolean) {
@@ -330,6 +331,11 @@ function createTabs() {
     return [...closed, ...list.tabs].filter((tab) => isWrittenDraft(tab) || isShown(tab)).reverse()
   }
 
+  function writtenDraftsIn({ server, directory }: Omit<DraftPlace, "worktree">) {
+    const isThere = (draft: DraftTab) => draft.server === server && samePath(draft.directory, directory)
+    return listedDrafts().filter((draft) => isWrittenDraft(draft) && isThere(draft))
+  }
+
   function forgetClosedTab(tab: WindowTab) {
     list.forget(tabKey(tab))
     discardPrompt(tab)
@@ -370,6 +376,10 @@ function createTabs() {
     promotedDraft: (draftID: string) => promotions[draftID],
     /** The visible draft and all that have text, latest first. The latter stay listed when their tabs are closed. */
     listedDrafts,
+    /** The listed drafts of a directory that have text. */
+    writtenDraftsIn,
+    /** Returns an open draft. */
+    findDraft,
     findBlankDraft,
     showBlankDraft,
     reserveDraft,

@@ -17,6 +17,7 @@ import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { sameItems } from "#renderer/kit/same-items.ts"
 import { ScrollView } from "#renderer/kit/scroll/scroll-view.tsx"
 import { createState, type State } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -68,7 +69,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
     const { part, part_text_accum_delta } = sync().data
     return { part, part_text_accum_delta }
   })
-  const setBack = createMemo(() => {
+  function shownSetBack() {
     // Those before the first loaded message come with the history.
     const start = model.history.hasMore() ? model.userMessages()[0]?.time.created : undefined
     const shownMessages = new Set(model.visibleMessages().map(({ id }) => id))
@@ -76,7 +77,8 @@ export function MessageTimeline(props: MessageTimelineProps) {
       // What a command has overwritten is on its card, unless its turn was taken back.
       ({ id, time }) => time > (start ?? 0) && !shownMessages.has(callMessageOf(id) ?? "")
     )
-  })
+  }
+  const setBack = createMemo(shownSetBack, [], { equals: sameItems })
   const projection = createTimelineProjection({
     messages: model.visibleMessages,
     data,

@@ -57,16 +57,15 @@ const asLines = (names: readonly string[]) => encodeName(names.map((name) => `${
 const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions) =>
   gitOutput(["cat-file", mode, "--buffer"], { ...gitOptions, stdin: asLines(names) })
 
-/** Computes the id that git gives to a content. Its length tells which hash the repository uses. */
-export async function blobIDOfChunks(
-  size: number,
-  chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
-  idLength: number
-) {
-  const hash = createHash(idLength === 40 ? "sha1" : "sha256").update(`blob ${size}\0`)
-  for await (const chunk of chunks) hash.update(chunk)
-  return hash.digest("hex")
-}
+/**
+ * Returns git's id for a content that is stored unconverted. `other` is any id of the repository; its length tells
+ * whether the repository uses SHA-1 or SHA-256.
+ */
+export const blobID = (content: Uint8Array, other = "") =>
+  startBlobHash(content.length, other).update(content).digest("hex")
+
+const startBlobHash = (size: number, other: string) =>
+  createHash(other.length === 64 ? "sha256" : "sha1").update(`blob ${size}\0`)
 
 /** Other work would wait too long for a larger file. Below that, asynchronous calls take several times longer. */
 const maxBytesAtOnce = 1024 ** 2
@@ -77,8 +76,10 @@ export async function hasContent(file: string, id: string) {
     const path = toPath(file)
     const found = lstatSync(path)
     if (!found.isFile()) return false
-    const chunks = found.size < maxBytesAtOnce ? [readFileSync(path)] : createReadStream(path)
-    return (await blobIDOfChunks(found.size, chunks, id.length)) === id
+    if (found.size < maxBytesAtOnce) return blobID(readFileSync(path), id) === id
+    const hash = startBlobHash(found.size, id)
+    for await (const chunk of createReadStream(path)) hash.update(chunk)
+    return hash.digest("hex") === id
   } catch {
     return false
   }

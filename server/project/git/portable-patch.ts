@@ -1,12 +1,12 @@
 // Makes patches that can be sent as UTF-8 text. Git treats a GBK file as text, and its bytes would be garbled.
 
 import { isUtf8 } from "node:buffer"
-import { createHash } from "node:crypto"
 import { lstat, readFile, readlink } from "node:fs/promises"
 import { deflateSync } from "node:zlib"
 import { Effect } from "effect"
 import { fileFromPatchChunk, readPatch, splitGitPatch } from "#server/project/git/diff.ts"
 import { pathOf } from "#server/project/git/name.ts"
+import { blobID } from "#server/project/git/objects.ts"
 import { GitError, type GitOptions } from "#server/project/git/run.ts"
 
 /** Returns the patch between a commit or an index and the working tree, which must be the `cwd` of `gitOptions`. */
@@ -51,16 +51,6 @@ async function asBinaryPatch(worktree: string, chunk: Buffer) {
 }
 
 const headerOf = (chunk: Buffer) => chunk.toString("utf8", 0, chunk.indexOf("\n--- ") + 1)
-
-/**
- * Returns git's id for a content that is stored unconverted. `other` is any id of the repository; its length tells
- * whether the repository uses SHA-1 or SHA-256.
- */
-export const blobID = (content: Buffer, other = "") =>
-  createHash(other.length === 64 ? "sha256" : "sha1")
-    .update(`blob ${content.length}\0`)
-    .update(content)
-    .digest("hex")
 
 /**
  * Encodes a content as git's binary patch: deflated, in lines that begin with a letter for the number of their bytes, from

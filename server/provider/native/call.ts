@@ -6,11 +6,11 @@ import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
+import { fetchOverride } from "#server/provider/http.ts"
+import { modelFetch } from "#server/provider/model-fetch.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
-import { throughOllama } from "#server/provider/ollama/ollama.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
 interface NativeCall extends ModelCall, NativeTarget {
@@ -35,7 +35,7 @@ export function stream(call: NativeCall): NativeAnswer {
     Effect.map(llmClient.stream),
     Stream.unwrap,
     Stream.mapError(asCallError),
-    Stream.provideService(Fetch, throughOllama(fetchWithTimeouts(provider.options)))
+    Stream.provideService(Fetch, modelFetch(provider.options))
   )
   return { ...status, stream: events }
 }

@@ -5,8 +5,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
-import { fetchWithTimeouts } from "#server/provider/http.ts"
-import { throughOllama } from "#server/provider/ollama/ollama.ts"
+import { modelFetch } from "#server/provider/model-fetch.ts"
 import { Package } from "#server/provider/package.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -122,7 +121,7 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
   } as Record<string, unknown>
   const { timeout, baseURL } = settings
   const limits = { timeout, headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch, baseURL }
-  const send = withStandardEvents(throughOllama(fetchWithTimeouts(limits as Parameters<typeof fetchWithTimeouts>[0])))
+  const send = withStandardEvents(modelFetch(limits))
   return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
 }
 

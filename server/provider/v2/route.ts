@@ -7,8 +7,7 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
-import { fetchWithTimeouts } from "#server/provider/http.ts"
-import { throughOllama } from "#server/provider/ollama/ollama.ts"
+import { modelFetch } from "#server/provider/model-fetch.ts"
 import { Package } from "#server/provider/package.ts"
 import { configuredKey } from "#server/provider/v2/configured-key.ts"
 
@@ -69,8 +68,7 @@ function facadeOf({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined
 }
 
 /** Returns a fetch function with the timeouts from the provider's settings. */
-export const fetchFor = (model: ModelV2) =>
-  throughOllama(fetchWithTimeouts(settingsOf(model) as Parameters<typeof fetchWithTimeouts>[0]))
+export const fetchFor = (model: ModelV2) => modelFetch(settingsOf(model))
 
 /** The settings for every request to the model. */
 function defaultsOf(model: ModelV2): FacadeSettings {

@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isBuildOutput } from "#common/file-name/build-output.ts"
 import type { Documents } from "#server/project/document/documents.ts"
-import { blobIDOfChunks, findBlobs } from "#server/project/git/objects.ts"
+import { blobID, findBlobs } from "#server/project/git/objects.ts"
 import type { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import type { SavedVersions } from "#server/session/changes/period.ts"
@@ -75,7 +75,6 @@ export const overwrittenTexts = Effect.fnUntraced(function* (
 
 /** Git brings back old versions for a while, for example with a stash. */
 const isCommitted = Effect.fnUntraced(function* (directory: string, content: Uint8Array) {
-  const id = yield* Effect.promise(() => blobIDOfChunks(content.length, [content], 40))
-  const found = yield* Effect.orElseSucceed(findBlobs([id], { cwd: directory }), () => new Map())
+  const found = yield* Effect.orElseSucceed(findBlobs([blobID(content)], { cwd: directory }), () => new Map())
   return found.size > 0
 })

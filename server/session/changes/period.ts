@@ -4,7 +4,7 @@
 import { lstat, readFile, stat } from "node:fs/promises"
 import { basename } from "node:path"
 import { Effect, type Fiber } from "effect"
-import { blobIDOfChunks } from "#server/project/git/objects.ts"
+import { blobID } from "#server/project/git/objects.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import type { KnownEdit, KnownEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import type { Capture, FileChange, Patch, Snapshot, SnapshotChanges } from "#server/project/snapshot/snapshot.ts"
@@ -99,7 +99,7 @@ export const changesOf = (
         : Effect.all({
             now: Effect.succeed(found.now),
             patches: selectOwnChanges(snapshots, period, found),
-            saved: Effect.promise(() => savedVersionsOf(period, found))
+            saved: Effect.sync(() => savedVersionsOf(period, found))
           })
     ),
     Effect.ensuring(Effect.sync(() => closePeriod(period)))
@@ -146,14 +146,19 @@ async function readTexts(files: readonly string[]) {
 }
 
 /** Joins edits between which nothing else has changed the file. */
-function addEdit({ edits }: Period, place: string, edit: KnownEdit) {
+function addEdit(period: Period, place: string, edit: KnownEdit) {
   // An edit is reported a moment after the file has been written, which may have been noted already.
-  const earlier = (edits.get(place) ?? []).filter(
+  const earlier = (period.edits.get(place) ?? []).filter(
     ({ before, after }, index, all) => index < all.length - 1 || before !== after || !sameBytes(after, edit.after)
   )
   const last = earlier.at(-1)
   const isNext = last !== undefined && last.isOwn === edit.isOwn && sameBytes(last.after, edit.before)
-  edits.set(place, isNext ? [...earlier.slice(0, -1), { ...last, after: edit.after }] : [...earlier, edit])
+  setEdits(period, place, isNext ? [...earlier.slice(0, -1), { ...last, after: edit.after }] : [...earlier, edit])
+}
+
+function setEdits(period: Period, place: string, edits: readonly KnownEdit[]) {
+  period.versionsBytes += versionsBytes(edits) - versionsBytes(period.edits.get(place) ?? [])
+  period.edits.set(place, edits)
 }
 
 /** A program may write thousands of texts, which don't fit into memory. */
@@ -164,12 +169,9 @@ export const noteVersion = (period: Period, file: string, content: Buffer) =>
   Effect.promise(async () => {
     const { edits, savedFiles } = period
     const place = await resolveLinks(file)
-    const known = edits.get(place) ?? []
-    const next = addVersion(known, content)
-    edits.set(place, next)
+    setEdits(period, place, addVersion(edits.get(place) ?? [], content))
     savedFiles.delete(place)
     savedFiles.set(place, file)
-    period.versionsBytes += versionsBytes(next) - versionsBytes(known)
     if (period.versionsBytes > maxVersionsBytes) forgetOldest(period)
   })
 
@@ -187,9 +189,8 @@ function forgetOldest(period: Period) {
       if (period.versionsBytes <= maxVersionsBytes) return
       const known = edits.get(place) ?? []
       if (versionsIn(known).length > maxVersions) continue
-      edits.set(place, withoutVersions(known))
+      setEdits(period, place, withoutVersions(known))
       savedFiles.delete(place)
-      period.versionsBytes -= versionsBytes(known)
     }
   }
 }
@@ -198,21 +199,19 @@ function forgetOldest(period: Period) {
  * Leaves out new files that are still there: no program can have read them before the user wrote there. Those that were
  * deleted again may only have been moved.
  */
-export async function savedVersionsOf(
+export function savedVersionsOf(
   { before, edits, savedFiles }: Period,
   { now, patch, changes }: SnapshotChanges
-): Promise<SavedVersions> {
+): SavedVersions {
   const versions = new Map<string, readonly Uint8Array[]>()
   const presentIds = new Set(Array.from(changes.values(), ({ after }) => after.id))
   for (const [place, file] of savedFiles) {
     const change = changes.get(file)
     if (change?.status === "added" || isEditorLock(file)) continue
-    const replaced: Uint8Array[] = []
-    for (const version of versionsIn(edits.get(place) ?? [])) {
-      const id = await blobIDOfChunks(version.length, [version], before.hash.length)
-      const isLeft = change === undefined ? presentIds.has(id) : id === change.after.id
-      if (!isLeft) replaced.push(version)
-    }
+    const replaced = versionsIn(edits.get(place) ?? []).filter((version) => {
+      const id = blobID(version, before.hash)
+      return change === undefined ? !presentIds.has(id) : id !== change.after.id
+    })
     if (replaced.length > 0) versions.set(file, replaced)
   }
   return { start: patch?.hash ?? before.hash, end: patch?.after ?? now.hash, versions }

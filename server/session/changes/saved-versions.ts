@@ -12,7 +12,7 @@ const maxFileBytes = 32 * 1024 ** 2
 /** Adds a version that somebody has saved, among the edits of file tools. Leaves out those that live on in later ones. */
 export function addVersion(edits: readonly KnownEdit[], content: Buffer): readonly KnownEdit[] {
   if (sameBytes(edits.at(-1)?.after, content)) return edits
-  const version = { before: content, after: content, isOwn: false }
+  const version = versionOf(content)
   const others = edits.filter((edit) => !isVersion(edit) || !sameBytes(edit.after, content))
   const last = others.at(-1)
   // The text was only continued. A growing log has one version too.
@@ -27,6 +27,9 @@ function areTooMany(edits: readonly KnownEdit[]) {
   const { length } = versionsIn(edits)
   return length > maxVersions || (length > 1 && versionsBytes(edits) > maxFileBytes)
 }
+
+/** A version that somebody has saved is noted as an edit that changes nothing. */
+export const versionOf = (content: Uint8Array): KnownEdit => ({ before: content, after: content, isOwn: false })
 
 export const versionsIn = (edits: readonly KnownEdit[]) => edits.filter(isVersion).map(({ after }) => after)
 

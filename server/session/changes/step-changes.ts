@@ -26,6 +26,7 @@ import {
   savedVersionsOf
 } from "#server/session/changes/period.ts"
 import { closeWork, makeProgramChanges } from "#server/session/changes/program-changes.ts"
+import { versionOf } from "#server/session/changes/saved-versions.ts"
 import { type Answer, type Note, notesKeyOf } from "#server/session/changes/step-note.ts"
 import { canWrite, lacksRecord } from "#server/session/changes/step-record.ts"
 import { SessionSummary, type Turn } from "#server/session/changes/summary.ts"
@@ -345,8 +346,7 @@ function* make() {
         // The tool may have changed the others before the user did. A revert leaves them, and keeps their earlier versions.
         const changedLater = files.filter((file) => !changedByTool.includes(file))
         const saved = found && (yield* savedBefore(journal, { before, began: note.began }, found))
-        const editsOf = (file: string) =>
-          (saved?.versions.get(file) ?? []).map((version) => ({ before: version, after: version, isOwn: false }))
+        const editsOf = (file: string) => (saved?.versions.get(file) ?? []).map(versionOf)
         const known = new Map(
           files.map((file) => [
             file,
@@ -387,11 +387,7 @@ const savedBefore = (
 ) =>
   Effect.acquireUseRelease(
     Effect.sync(() => openPeriod({ before, began, isTimed: true, isExact: () => false })),
-    (period) =>
-      Effect.andThen(
-        journal.restore(period),
-        Effect.promise(() => savedVersionsOf(period, found))
-      ),
+    (period) => Effect.map(journal.restore(period), () => savedVersionsOf(period, found)),
     (period) => Effect.sync(() => closePeriod(period))
   )
 

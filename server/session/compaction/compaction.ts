@@ -207,11 +207,8 @@ function* make() {
 
       // Tables of numbers have more tokens than estimated from their size. Each refusal halves the length of the next
       // attempt, or the conversation could never continue.
-      const refusals = messages.filter(
-        ({ info }) => info.role === "assistant" && info.summary === true && ContextOverflowError.isInstance(info.error)
-      )
       const minBytes = shortTokens * 4
-      let maxBytes = (Math.min(usableTokensOf(model), refusedTokens) * 2) / 2 ** refusals.length
+      let maxBytes = Math.min(usableTokensOf(model), refusedTokens) * 2
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       for (;;) {
         const processor = yield* processors.create({ assistantMessage, sessionID, model })

@@ -45,11 +45,10 @@ function SessionRedirect(props: Target) {
 export function ClassicDraftRedirect() {
   const tabs = useTabs()
   const query = useQueryText()
-  const draft = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
   const promotedSession = () => tabs.promotedDraft(query("draftId") ?? "")
   return (
     <Show when={tabs.ready()}>
-      <Show when={draft() as DraftTab | undefined} keyed fallback={<Navigate href={hrefOf(promotedSession())} />}>
+      <Show when={tabs.findDraft(query("draftId"))} keyed fallback={<Navigate href={hrefOf(promotedSession())} />}>
         {(draft) => <DraftRedirect draft={draft} />}
       </Show>
     </Show>

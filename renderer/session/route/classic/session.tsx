@@ -62,8 +62,8 @@ function followMovedDraft() {
   const goTo = useClassicNavigate()
   const query = useQueryText()
   const draft = createMemo(() => {
-    const tab = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
-    return tab?.type === "draft" ? { ...tab } : undefined
+    const shown = tabs.findDraft(query("draftId"))
+    return shown && { ...shown }
   })
   createEffect(
     on(draft, (draft, before) => {
@@ -86,7 +86,7 @@ function openDraft() {
   const storedPrompt = createMemo(() =>
     createPromptSession(tabs, server.scope(), { dir: base64Encode(sdk().directory) })
   )
-  const hasDraft = () => tabs.store.some((tab) => tab.type === "draft" && tab.draftID === query("draftId"))
+  const hasDraft = () => tabs.findDraft(query("draftId")) !== undefined
   const isWanted = createMemo(() => !params.id && tabs.ready() && storedPrompt().ready() && !hasDraft())
 
   async function open() {

@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import type { Change, ChangeStatus } from "#server/project/git/diff.ts"
 import type { Git } from "#server/project/git/git.ts"
 import { tryLstat } from "#server/project/git/name.ts"
-import { blobIDOfChunks } from "#server/project/git/objects.ts"
+import { blobID } from "#server/project/git/objects.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { type ReadFile, type RecentFiles, savingMs } from "#server/project/snapshot/capture/recent-files.ts"
 import { clockStepMs } from "#server/runtime/file/file-util.ts"
@@ -49,7 +49,6 @@ export const changesBetweenReads = Effect.fnUntraced(function* (
   { repository, from, to, start, end }: Comparison
 ) {
   const listed = from === to ? [] : yield* storage.changes({ repository, from, to }, { folders: true })
-  const idOf = ({ content }: ReadFile) => Effect.promise(() => blobIDOfChunks(content.length, [content], from.length))
 
   /** Finds what the user has saved in between, although the second snapshot is again as the first one. */
   const findUnlisted = Effect.gen(function* () {
@@ -75,7 +74,7 @@ export const changesBetweenReads = Effect.fnUntraced(function* (
   const entryOf = Effect.fnUntraced(function* (entry: Change["after"], file: ReadFile | undefined) {
     const isFile = entry.mode.startsWith("100")
     if (file === undefined || !(isFile || entry.mode === missingMode)) return entry
-    const id = yield* idOf(file)
+    const id = blobID(file.content, from)
     if (id !== entry.id) yield* storage.writeBlob(repository, file.content)
     return { mode: isFile ? entry.mode : file.mode, id }
   })

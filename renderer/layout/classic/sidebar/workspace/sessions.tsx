@@ -3,7 +3,6 @@ import { createMemo, For, Show } from "solid-js"
 import type { Session } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
-import { samePath } from "#renderer/kit/path-key.ts"
 import type {
   LocalWorkspaceContext,
   SessionListContext
@@ -15,7 +14,6 @@ import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { type DraftTab, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -35,11 +33,8 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
   const { t } = useLanguage()
   const tabs = useTabs()
   const server = useServer()
-  function writtenDrafts() {
-    const directory = decodeSegment(props.slug()) ?? ""
-    const isHere = (draft: DraftTab) => draft.server === server.key() && samePath(draft.directory, directory)
-    return tabs.listedDrafts().filter((draft) => isHere(draft) && tabs.info[tabKey(draft)]?.title)
-  }
+  const writtenDrafts = () =>
+    tabs.writtenDraftsIn({ server: server.key(), directory: decodeSegment(props.slug()) ?? "" })
   return (
     <nav data-component="workspace-sessions" aria-label={t("quorvel.sessions.list")}>
       <Show when={props.showNew()}>

@@ -5,6 +5,7 @@ import { emptyLatexCompileJob } from "#renderer/latex/compile/job.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { LatexCompileFailure } from "#renderer/latex/failure/compile-failure.tsx"
 import { mount } from "#renderer/test/platform.tsx"
+import { waitForFrames } from "#renderer/test/pointer.ts"
 import "./immersive-header.css"
 
 test("the report of a failed compile ends just above the floating conversation", async () => {
@@ -39,6 +40,8 @@ test("the cursor of an editor stays above the floating conversation, also when t
   view.dispatch({ selection: { anchor: view.state.doc.line(18).from } })
   view.focus()
   expect(spaceBelow()).toBeLessThan(200)
+  // The conversation opens over an editor that has been visible for a while.
+  await waitForFrames(2)
   container.dataset["immersiveEditor"] = ""
   container.style.setProperty("--qv-immersive-inset", "200px")
   await expect.poll(spaceBelow).toBeGreaterThanOrEqual(200)

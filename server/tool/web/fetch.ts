@@ -5,14 +5,13 @@ import type { JsonRecord } from "#common/json.ts"
 import { isWebAddress } from "#common/network/web-address.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
-import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
 import { readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
-import { fetchPublic, isInOwnNetwork } from "#server/tool/web/own-network.ts"
+import { findSite, namesOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
 const description = `Fetches what is at an http or https address: a web page as Markdown, plain text or HTML, or a picture or PDF file, which is shown to you.
@@ -97,23 +96,35 @@ interface Asker<E> {
   readonly rules: PermissionRuleset
 }
 
-/** Asks for permission before the request, and again if a redirect leads to another site. */
+/**
+ * Asks for permission before the request, and again if the name leads into the user's own network or a redirect leads to
+ * another site.
+ */
 export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   { ask, rules }: Asker<E>,
   args: JsonRecord & { readonly url: string },
   { accept, seconds }: { readonly accept: string; readonly seconds: number }
 ) {
-  let address = args.url
   let leftMs = seconds * 1000
-  let isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(address))
-  yield* ask(yield* permissionRequestFor(address, isInUsersNetwork, args))
-
-  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+  /** Waiting for the user's answer doesn't count towards the timeout. */
+  const inTimeLeft = Effect.fnUntraced(function* <A, F, R>(work: Effect.Effect<A, F, R>) {
     const startedAt = yield* Clock.currentTimeMillis
-    const fetch = isInUsersNetwork ? fetchWithoutTimeout : fetchPublic
-    const response = yield* fetchOnce(address, accept, fetch).pipe(withTimeout(leftMs))
-    // Waiting for the user's answer doesn't count towards the timeout.
+    const result = yield* withTimeout(leftMs)(work)
     leftMs -= (yield* Clock.currentTimeMillis) - startedAt
+    return result
+  })
+
+  let address = args.url
+  let allowedPlace = ""
+  yield* ask(yield* permissionRequestFor(address, args))
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+    const { ownAddresses, fetch } = yield* inTimeLeft(Effect.promise(() => findSite(address)))
+    const place = ownAddresses.join(", ")
+    if (place !== "" && place !== allowedPlace && !namesOwnNetwork(address))
+      yield* ask(yield* permissionRequestFor(address, args, place))
+    allowedPlace = place
+
+    const response = yield* inTimeLeft(fetchOnce(address, accept, fetch))
     if (!("location" in response)) return response
     // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
     const next = URL.parse(Buffer.from(response.location, "latin1").toString(), address)?.href ?? ""
@@ -129,10 +140,10 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
         message: `Redirected to ${next}, which a rule of the user forbids.`
       })
     }
-    const wasInUsersNetwork = isInUsersNetwork
-    isInUsersNetwork = yield* Effect.promise(() => isInOwnNetwork(next))
-    const isKnown = isSameSite(new URL(address), new URL(next)) && isInUsersNetwork === wasInUsersNetwork
-    if (!isKnown) yield* ask(yield* permissionRequestFor(next, isInUsersNetwork, args))
+    if (!isSameSite(new URL(address), new URL(next))) {
+      yield* ask(yield* permissionRequestFor(next, args))
+      allowedPlace = ""
+    }
     address = next
   }
   return yield* new ToolCallError({ reason: "request", message: "Too many redirects" })
@@ -145,14 +156,23 @@ export const isSameSite = (one: URL, next: URL) =>
 
 const nameOfSite = ({ hostname }: URL) => hostname.replace(/^www\./, "")
 
-/** "Always" allows one site, as in the research browser: an address can carry the user's text to any other. */
-const permissionRequestFor = Effect.fnUntraced(function* (url: string, isInOwnNetwork: boolean, args: JsonRecord) {
+/**
+ * "Always" allows one site, as in the research browser: an address can carry the user's text to any other. `place` is where
+ * its name leads in the user's own network. It begins the patterns, so that no answer about the site covers it: whoever owns
+ * the name can let it lead anywhere.
+ */
+const permissionRequestFor = Effect.fnUntraced(function* (url: string, args: JsonRecord, place?: string) {
   const { origin = "*", href = "" } = URL.parse(url) ?? {}
   // A rule for such a host would match others.
   if (origin.includes("*")) return yield* new ToolCallError({ reason: "invalid", message: `${url} is no web address` })
-  const metadata = { ...args, url, ...(isInOwnNetwork && { isInOwnNetwork }) }
-  const pattern = url.startsWith(`${origin}/`) ? url : href
-  return { permission: "webfetch", patterns: [pattern], always: [`${origin}/*`], metadata }
+  const isInOwnNetwork = place !== undefined || namesOwnNetwork(url)
+  const inPlace = (pattern: string) => (place === undefined ? pattern : `${place}: ${pattern}`)
+  return {
+    permission: "webfetch",
+    patterns: [inPlace(url.startsWith(`${origin}/`) ? url : href)],
+    always: [inPlace(`${origin}/*`)],
+    metadata: { ...args, url, ...(isInOwnNetwork && { isInOwnNetwork }) }
+  }
 })
 
 const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {

@@ -1,8 +1,7 @@
 // Tells addresses on this computer or in the user's own network from public ones. Web pages must not lead the agent there.
 
-import { lookup as resolveHost } from "node:dns"
 import { lookup } from "node:dns/promises"
-import { BlockList, isIPv6 } from "node:net"
+import { BlockList, isIP, isIPv6 } from "node:net"
 import { networkInterfaces } from "node:os"
 import { isLoopback } from "#common/network/loopback.ts"
 import { makeFetch } from "#server/runtime/fetch-without-timeout.ts"
@@ -39,27 +38,31 @@ function isOwnAddress(address: string) {
   return privateRanges.check(address, "ipv6") || !publicIpv6Ranges.check(address, "ipv6")
 }
 
-/** Resolves host names too. Returns false for a name that can't be resolved. */
-export async function isInOwnNetwork(url: string, findAddresses = findAllAddresses) {
-  const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
-  if (host === "" || isLoopback(host)) return host !== ""
-  const found = await findAddresses(host).catch(() => [])
-  return found.some(({ address }) => isOwnAddress(address))
-}
-
-const findAllAddresses = (host: string) => lookup(host, { all: true })
+const hostOf = (url: string) => URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? ""
 
 /**
- * Refuses to connect to the user's own network: a name can have another address than when `isInOwnNetwork` looked it up.
- * Behind a proxy, the proxy resolves names.
+ * Whether an address names this computer or one in the user's own network. Looks up no name, since whoever runs its name
+ * server could read the user's text in it.
  */
-export const fetchPublic = makeFetch((host, options, callback) =>
-  resolveHost(host, { ...options, all: true }, (error, found) => {
-    const [first] = found ?? []
-    if (error !== null || first === undefined) callback(error, [])
-    else if (found.some(({ address }) => isOwnAddress(address)))
-      callback(new Error(`${host} now leads to this computer or the user's own network`), [])
-    else if (options.all) callback(null, found)
-    else callback(null, first.address, first.family)
-  })
-)
+export function namesOwnNetwork(url: string) {
+  const host = hostOf(url)
+  return isLoopback(host) || (isIP(host) !== 0 && isOwnAddress(host))
+}
+
+/**
+ * Looks up where an address leads. `fetch` connects only there, because the name may lead elsewhere a moment later. Behind
+ * a proxy, the proxy resolves names.
+ */
+export async function findSite(url: string) {
+  const found = await lookup(hostOf(url), { all: true }).catch((error: NodeJS.ErrnoException) => error)
+  const addresses = found instanceof Error ? [] : found.map(({ address }) => address)
+  return {
+    /** Those on this computer or in the user's own network. */
+    ownAddresses: addresses.filter(isOwnAddress).toSorted(),
+    fetch: makeFetch((_host, options, callback) => {
+      if (found instanceof Error) callback(found, [])
+      else if (options.all) callback(null, found)
+      else callback(null, found[0]!.address, found[0]!.family)
+    })
+  }
+}

@@ -138,7 +138,7 @@ test.for([
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/" }, ["https://a.test"], "打开网页"],
   ["quorvel_browser", ["https://a.test"], { url: "https://a.test/b" }, ["https://a.test", "https://a.test/b"]],
   ["library_delete", ["*"], { tool: "library_delete", input: { 书: "呐喊" } }, ['{"书":"呐喊"}']],
-  ["read", ["mcp:文献库:paper://1"], { server: "文献库", uri: "paper://1" }, ["文献库:paper://1"]],
+  ["read", ["mcp:文献库:paper://1"], { server: "文献库", uri: "paper://1" }, ["paper://1"]],
   ["todowrite", ["*"], {}, []]
 ] as const)("a permission request for %s names what would be done", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
@@ -166,7 +166,8 @@ test.for([
   ["bash", ['in ["图"]: make'], ["make", "tee $log"], ["these", "make"]],
   ["webfetch", ["https://a.test/*"], ["https://a.test/b"], ["these", "https://a.test/…"]],
   ["external_directory", ["/etc/*"], ["/etc/*"], ["these", "/etc/…"]],
-  ["read", ["mcp:文献库:*"], ["mcp:文献库:paper://1"], ["these", "文献库"]],
+  ["read", ["mcp:文献库:paper:*"], ["mcp:文献库:paper://1"], ["these", "文献库:paper:…"]],
+  ["read", ["mcp:文献库:file:///a"], ["mcp:文献库:file:///a"], ["same"]],
   ["bash", ["mcp:a *"], ["mcp:a b"], ["these", "mcp:a …"]],
   ["quorvel_browser", ["https://a.test"], ["https://a.test"], ["site"]],
   ["quorvel_write", ["write:latex.delete_file"], ["write:latex.delete_file"], ["kind"]]

@@ -16,6 +16,8 @@ it("allows harmless tools and asks for all others", () => {
     ["build", "read", "论文/第一章.tex", "allow"],
     ["build", "read", "app/.env", "ask"],
     ["build", "read", ".env.example", "allow"],
+    ["build", "read", "mcp:文献库:", "allow"],
+    ["build", "read", "mcp:文献库:file:///home/an/.ssh/id_rsa", "ask"],
     ["build", "edit", "thesis.tex", "allow"],
     ["build", "bash", "rm thesis.tex", "ask"],
     ["build", "bash", "git status", "ask"],

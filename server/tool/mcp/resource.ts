@@ -49,7 +49,8 @@ const listTool = ({ id, list, title, description }: Listing) =>
           return yield* refusal("invalid", server, `does not support resources${others}`)
         }
         const named = server === undefined ? {} : { server }
-        const patterns = (server === undefined ? servers : [server]).map((name) => `mcp:${name}:*`)
+        // The rule "mcp:name:*" is about the list too.
+        const patterns = (server === undefined ? servers : [server]).map((name) => `mcp:${name}:`)
         yield* context.ask({ permission: "read", metadata: named, patterns, always: patterns })
 
         const found: Readonly<Record<string, ListedResource>> = yield* mcp[list](server)
@@ -93,7 +94,7 @@ const ReadResourceTool = define(
         permission: "read",
         metadata: { server, uri },
         patterns: [`mcp:${server}:${uri}`],
-        always: [`mcp:${server}:*`]
+        always: [`mcp:${server}:${resourcesLike(uri)}`]
       })
 
       const result = yield* mcp.readResource(server, uri)
@@ -105,6 +106,15 @@ const ReadResourceTool = define(
     })
   }))
 )
+
+/**
+ * The resources that "always" allows: all of this kind, such as the papers of a library. For a file it is that one, because
+ * the server may offer every file of this computer.
+ */
+function resourcesLike(uri: string) {
+  const scheme = /^(?!file:)[a-z][a-z\d+.-]*:/i.exec(uri)?.[0]
+  return scheme === undefined ? uri.replaceAll("*", "?") : `${scheme}*`
+}
 
 export const ResourceTools = Effect.all([ListResourcesTool, ListResourceTemplatesTool, ReadResourceTool])
 

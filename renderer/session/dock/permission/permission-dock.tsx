@@ -12,6 +12,7 @@ import { DockPrompt, onFirstClick } from "#renderer/session/dock/dock-frame.tsx"
 import { type ChangeLine, changeLines } from "#renderer/session/dock/permission/change.ts"
 import {
   commandDetails,
+  mcpServersOf,
   permissionHintKey,
   permissionScope,
   permissionSubjects,
@@ -50,6 +51,8 @@ export function SessionPermissionDock(props: {
   }
 
   function hint() {
+    const server = mcpServersOf(props.request)
+    if (server !== undefined) return t("session.permission.wants.mcpResource", { server })
     const key = permissionHintKey(props.request)
     return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
   }

@@ -1,6 +1,6 @@
 // Describes a permission request to the user: its purpose, and the files, commands or addresses.
 
-import { isRecord, recordOf, textOf } from "#common/json.ts"
+import { isRecord, optionalText, recordOf, textOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
 import { commandOfRule } from "#common/safety/command-rule.ts"
 import { agentToolPermissions, programPatternPrefix } from "#common/tool/agent-tools.ts"
@@ -52,7 +52,6 @@ const COMMAND_EFFECTS = [
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
-  if (readsMcpResource(request)) return "session.permission.wants.mcpResource"
   const commands = request.permission === "bash" ? [...commandDetails(request).starts, ...request.patterns] : []
   const effect = COMMAND_EFFECTS.find(({ programs }) => commands.some((command) => programs.test(command)))
   if (effect !== undefined) return effect.key
@@ -66,7 +65,7 @@ export function permissionSubjects(request: PermissionRequest, title?: string) {
   const productRequest = describeProductRequest(request, title)
   if (productRequest) return productRequest.subjects
   const { permission, patterns, metadata } = request
-  if (readsMcpResource(request)) return patterns.map(nameMcpResource)
+  if (readsMcpResource(request)) return typeof metadata["uri"] === "string" ? [metadata["uri"]] : []
   const isFolder = permission === "external_directory"
   const namedPatterns = patterns
     .filter((pattern) => pattern !== "*")
@@ -110,23 +109,32 @@ export function permissionScope(request: PermissionRequest) {
   // The pattern of these names the operation or the tool, whatever it is used for.
   if (always.includes("*") || /^(quorvel|doom_loop$)/.test(permission))
     return { key: "session.permission.always.kind", names: [] } as const
-  if (readsMcpResource(request))
-    return { key: "session.permission.always.these", names: always.map(nameMcpResource) } as const
   const isCommand = permission === "bash"
+  const isResource = readsMcpResource(request)
   const allowed = isCommand ? always.map(commandOfRule) : always
-  if (isCommand && patterns.every((pattern) => allowed.includes(pattern)))
+  if ((isCommand || isResource) && patterns.every((pattern) => allowed.includes(pattern)))
     return { key: "session.permission.always.same", names: [] } as const
   // The request lists the programs of the folder on their own.
   const names = allowed.filter((rule) => !rule.startsWith(programPatternPrefix))
   const wildcard = isCommand ? /(?<= )\*$/ : /\*$/
-  return { key: "session.permission.always.these", names: names.map((rule) => rule.replace(wildcard, "…")) } as const
+  const shownNames = names.map((rule) => rule.replace(wildcard, "…"))
+  return {
+    key: "session.permission.always.these",
+    names: isResource ? shownNames.map((name) => name.replace(mcpPrefix, "")) : shownNames
+  } as const
 }
 
-const readsMcpResource = ({ permission, patterns }: PermissionRequest) =>
-  permission === "read" && patterns.length > 0 && patterns.every((pattern) => pattern.startsWith("mcp:"))
+const mcpPrefix = /^mcp:/
 
-/** The pattern names the server and then the address of the resource, which is "*" for all of them. */
-const nameMcpResource = (pattern: string) => pattern.replace(/^mcp:/, "").replace(/:\*$/, "")
+const readsMcpResource = ({ permission, patterns }: PermissionRequest) =>
+  permission === "read" && patterns.length > 0 && patterns.every((pattern) => mcpPrefix.test(pattern))
+
+/** Returns the MCP servers whose resources the assistant wants to list or read, or undefined for other requests. */
+export function mcpServersOf(request: PermissionRequest) {
+  if (!readsMcpResource(request)) return undefined
+  const listed = request.patterns.map((pattern) => pattern.replace(mcpPrefix, "").replace(/:$/, ""))
+  return optionalText(request.metadata["server"]) ?? listed.join(", ")
+}
 
 /** The input of a tool that a script calls. For all other calls, the tool's card shows it. */
 function scriptedInput({ metadata: { tool, input } }: PermissionRequest) {

@@ -26,7 +26,7 @@ const texts = {
   "session.permission.wants.settings":
     "The assistant wants to change a special file: it can make programs run commands or contact a server, or change what the assistant does and may do",
   "session.permission.wants.read": "The assistant wants to read a file",
-  "session.permission.wants.mcpResource": "The assistant wants to read what an MCP server offers",
+  "session.permission.wants.mcpResource": "The assistant wants to read what the MCP server {{server}} offers",
   "session.permission.wants.glob": "The assistant wants to find files by name",
   "session.permission.wants.grep": "The assistant wants to search inside files",
   "session.permission.wants.lsp": "The assistant wants to look up definitions and references in code",

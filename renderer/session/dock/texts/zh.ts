@@ -25,7 +25,7 @@ export default {
   "session.permission.wants.settings":
     "助手想修改一个特殊文件：它能让程序自动运行命令或连接服务器，或改变助手的行为和权限",
   "session.permission.wants.read": "助手想读取文件",
-  "session.permission.wants.mcpResource": "助手想读取 MCP 服务提供的资料",
+  "session.permission.wants.mcpResource": "助手想读取 MCP 服务 {{server}} 提供的资料",
   "session.permission.wants.glob": "助手想按名称查找文件",
   "session.permission.wants.grep": "助手想搜索文件的内容",
   "session.permission.wants.lsp": "助手想查询代码里的定义和引用",

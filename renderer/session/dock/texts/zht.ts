@@ -25,7 +25,7 @@ export default {
   "session.permission.wants.settings":
     "助手想修改一個特殊檔案：它能讓程式自動執行命令或連線伺服器，或改變助手的行為和權限",
   "session.permission.wants.read": "助手想讀取檔案",
-  "session.permission.wants.mcpResource": "助手想讀取 MCP 服務提供的資料",
+  "session.permission.wants.mcpResource": "助手想讀取 MCP 服務 {{server}} 提供的資料",
   "session.permission.wants.glob": "助手想依名稱尋找檔案",
   "session.permission.wants.grep": "助手想搜尋檔案的內容",
   "session.permission.wants.lsp": "助手想查詢程式碼裡的定義和參考",

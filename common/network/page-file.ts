@@ -33,6 +33,8 @@ export function pageFileHeaders(name: string, search = ""): Record<string, strin
   return {
     "content-type": type,
     "x-content-type-options": "nosniff",
+    // Firefox looks up the host of every link as soon as the page shows it, and the model chooses the links of an answer.
+    "x-dns-prefetch-control": "off",
     // The names of assets contain a hash of their content.
     "cache-control": name.startsWith("assets/") ? "private, max-age=31536000, immutable" : "no-cache",
     ...(type === "text/html" && {

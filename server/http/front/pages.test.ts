@@ -36,6 +36,8 @@ it.live("serves the pages for every path that is no route", () =>
         path
       )
     }
+    // Without this, Firefox looks up the hosts of links that nobody has clicked.
+    assert.strictEqual((yield* call(url)).headers["x-dns-prefetch-control"], "off")
   })
 )
 

@@ -1,4 +1,4 @@
-// Exports the files for a bug report: the logs of the desktop and the agent server, and the crash dumps.
+// Exports the files for a bug report: the logs of the desktop and the agent server.
 
 import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises"
@@ -13,6 +13,7 @@ interface ArchiveEntry {
 
 const MAX_AGE_MS = 3 * 24 * 60 * 60 * 1000
 const MAX_FILE_BYTES = 50 * 1024 * 1024
+const LOG = /\.(log|netlog)$/
 
 /** `runFolder` is the log folder of the current run. */
 export function createDebugExport(runFolder: string, serverLogFolders: () => string[]) {
@@ -51,14 +52,14 @@ export function createDebugExport(runFolder: string, serverLogFolders: () => str
       userData: app.getPath("userData"),
       logs,
       currentRun: runFolder,
-      crashDumps,
+      // The dumps themselves hold parts of the memory, and so perhaps keys and texts of the user.
+      crashDumps: { folder: crashDumps, recent: (await recentFiles(crashDumps)).map(({ name }) => name) },
       serverLogs,
       netLog: netLogPath
     }
     const collected = await Promise.all([
       collectFolder(logs, "desktop"),
-      ...serverLogs.map((folder, index) => collectFolder(folder, `server-${index + 1}`)),
-      collectFolder(crashDumps, "crashpad")
+      ...serverLogs.map((folder, index) => collectFolder(folder, `server-${index + 1}`))
     ])
     return [{ name: "manifest.json", bytes: Buffer.from(JSON.stringify(manifest, null, 2)) }, ...collected.flat()]
   }
@@ -66,23 +67,31 @@ export function createDebugExport(runFolder: string, serverLogFolders: () => str
   return { exportDebugLogs, startNetLog }
 }
 
-/** Returns the recent files of a folder. */
+/** Returns the recent logs of a folder. Whatever else lies there, such as a heap snapshot, may hold anything. */
 async function collectFolder(folder: string, prefix: string) {
-  const entries: ArchiveEntry[] = []
-  if (!existsSync(folder)) return entries
-  for (const item of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!item.isFile() || item.name.endsWith(".heapsnapshot")) continue
-    const path = join(item.parentPath, item.name)
-    const { mtimeMs, size } = await stat(path)
-    if (mtimeMs < Date.now() - MAX_AGE_MS || size > MAX_FILE_BYTES) continue
-    const bytes = await readFile(path)
-    entries.push({
-      name: `${prefix}/${relative(folder, path).replaceAll("\\", "/")}`,
+  const logs = (await recentFiles(folder)).filter(({ name, size }) => LOG.test(name) && size <= MAX_FILE_BYTES)
+  return Promise.all(
+    logs.map(async ({ name }): Promise<ArchiveEntry> => ({
+      name: `${prefix}/${name}`,
       // The network log and the server's log were not redacted when they were written.
-      bytes: /\.(log|netlog)$/.test(item.name) ? Buffer.from(redact(bytes.toString())) : bytes
-    })
-  }
-  return entries
+      bytes: Buffer.from(redact(await readFile(join(folder, name), "utf8")))
+    }))
+  )
+}
+
+async function recentFiles(folder: string) {
+  if (!existsSync(folder)) return []
+  const items = await readdir(folder, { recursive: true, withFileTypes: true })
+  const files = await Promise.all(
+    items
+      .filter((item) => item.isFile())
+      .map(async (item) => {
+        const path = join(item.parentPath, item.name)
+        const { mtimeMs, size } = await stat(path)
+        return { name: relative(folder, path).replaceAll("\\", "/"), mtimeMs, size }
+      })
+  )
+  return files.filter(({ mtimeMs }) => mtimeMs >= Date.now() - MAX_AGE_MS)
 }
 
 /** Packs the files into a ZIP archive in memory. */

@@ -1,5 +1,6 @@
 import { execFileSync, fork } from "node:child_process"
 import { once } from "node:events"
+import { mkdirSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -87,7 +88,7 @@ test("if the server can't start, the page is told the reason", async () => {
   )
 })
 
-test("the death of the server is reported in the user's language, and the exported logs don't contain its password", async () => {
+test("the death of the server is reported in the user's language, and the exported logs contain neither its password nor crash dumps", async () => {
   await using app = await openWindow()
   const connection = await ask(app.page, "awaitInitialization")
   const token = btoa(`kestrune:${connection.password}`)
@@ -98,8 +99,14 @@ test("the death of the server is reported in the user's language, and the export
   await box.getByText("助手意外停止").waitFor()
   await box.getByRole("button", { name: "关闭" }).click()
 
+  mkdirSync(join(app.userData, "Crashpad/completed"), { recursive: true })
+  writeFileSync(join(app.userData, "Crashpad/completed/a.dmp"), "a key in memory")
   const entries = await debugExport(app.page)
-  expect(JSON.parse(entries.get("manifest.json") ?? "")).toMatchObject({ userData: app.userData })
+  expect(JSON.parse(entries.get("manifest.json") ?? "")).toMatchObject({
+    userData: app.userData,
+    crashDumps: { recent: ["completed/a.dmp"] }
+  })
+  expect([...entries.values()].join()).not.toContain("a key in memory")
   expect([...entries.keys()]).toContainEqual(expect.stringMatching(/^server-1\//))
   expect([...entries.values()].join()).toContain("终端 ws://h/pty?auth_token=[redacted] failed")
   expect([...entries.values()].join()).not.toContain(token)

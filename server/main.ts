@@ -25,6 +25,17 @@ const noPasswordWarning =
   "It asks for no password, so every user of this computer can read your files and run commands through it. " +
   "Set KESTRUNE_SERVER_PASSWORD if there are others."
 
+const notEncryptedWarning = (port: string) =>
+  "The connection isn't encrypted: whoever can read the network learns the password, and can then read your files and run " +
+  `commands here. It is safer without --hostname: \`ssh -L ${port}:localhost:${port} THIS_COMPUTER\` brings the server to ` +
+  `http://localhost:${port} of another computer.`
+
+function warningFor(address: string, isOpen: boolean) {
+  const { hostname, port } = new URL(address)
+  if (!isLoopback(hostname)) return notEncryptedWarning(port)
+  return isOpen ? noPasswordWarning : undefined
+}
+
 const fail: (text: string) => never = (text) => {
   console.error(text)
   process.exit(1)
@@ -80,14 +91,16 @@ const commands: Record<string, () => Promise<string | void>> = {
   serve: async () => {
     const { serve } = await import("#server/serve.ts")
     const address = await serve({ hostname, port: port ?? 4777, cors, log: { level, print } })
-    return `kestrune server listening on ${address}${process.env["KESTRUNE_SERVER_PASSWORD"] ? "" : `\n${noPasswordWarning}`}`
+    const warning = warningFor(address, !process.env["KESTRUNE_SERVER_PASSWORD"])
+    return [`kestrune server listening on ${address}`, warning].filter(Boolean).join("\n")
   },
   "service start": async () => {
     const { start } = await import("#server/service.ts")
     const { url, isOpen, isNew } = await start({ hostname, port: port ?? 0, cors, log: { level, print: false } })
     // Other programs read the standard output, which is the address alone.
     console.log(url)
-    if (isOpen) console.error(noPasswordWarning)
+    const warning = warningFor(url, isOpen)
+    if (warning) console.error(warning)
     if (!isNew && hasOptions) console.error("It was running already, so the options have no effect.")
   },
   "service status": async () => (await import("#server/service.ts")).status(),

@@ -1,11 +1,14 @@
 import "./form.css"
 import { type Accessor, createEffect, createMemo, createSignal, onCleanup, Show } from "solid-js"
 import { sleep } from "#common/client/event-stream.ts"
+import { isSecure } from "#common/network/loopback.ts"
 import { completeAddress, type ServerFields } from "#renderer/dialogs/server/entry.ts"
 import type { ServerController } from "#renderer/dialogs/server/server-controller.ts"
 import { ServerHealthIndicator } from "#renderer/dialogs/server/server-row.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField, type TextFieldProps } from "#renderer/kit/control/field/text-field.tsx"
+import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -66,6 +69,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
         <Field name="username" />
         <Field name="password" type="password" autocomplete="new-password" />
       </div>
+      <NotEncryptedWarning typed={form().url} />
       <footer>
         <p role="status">
           <Show when={isReachable() !== undefined && !form().problem}>
@@ -81,6 +85,26 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
         </Button>
       </footer>
     </form>
+  )
+}
+
+/** Says how to encrypt the connection, unless the address is one on this computer or has https. */
+function NotEncryptedWarning(props: { typed: string }) {
+  const { t } = useLanguage()
+  const address = createMemo(() => URL.parse(completeAddress(props.typed) ?? ""))
+  const tunnel = () => `ssh -L 4777:localhost:${address()?.port || 80} ${address()?.hostname}`
+  return (
+    <Show when={address() && !isSecure(address()!)}>
+      <Card variant="warning" role="status">
+        <CardTitle>
+          <Icon name="warning" />
+          {t("dialog.server.notEncrypted")}
+        </CardTitle>
+        <CardDescription>
+          {t("dialog.server.notEncrypted.advice", { command: tunnel(), address: "http://localhost:4777" })}
+        </CardDescription>
+      </Card>
+    </Show>
   )
 }
 

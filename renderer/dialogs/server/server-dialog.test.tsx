@@ -141,6 +141,18 @@ test("an invalid address stays in the form, and Escape closes the form but not t
   await expect.element(page.getByRole("menuitem", { name: "删除" })).toHaveAttribute("aria-disabled", "true")
 })
 
+test("the form says how to encrypt a connection to another computer", async () => {
+  await openServerDialog()
+  await button("添加服务器").click()
+  const advice = page.getByText(/ssh -L 4777:localhost:4780 lab\.invalid/)
+  await field("地址").fill("lab.invalid:4780")
+  await expect.element(advice).toBeVisible()
+  for (const safe of ["https://lab.invalid:4780", "localhost:4780"]) {
+    await field("地址").fill(safe)
+    await expect.element(advice).not.toBeInTheDocument()
+  }
+})
+
 test("on Windows a server in a distribution is started again, removed for good, and added above the list", async () => {
   const servers = ["Ubuntu", "Debian"].map((distro) => ({
     config: { id: `wsl:${distro}`, distro },

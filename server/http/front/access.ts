@@ -2,11 +2,12 @@
 // reach it.
 
 import { hash, timingSafeEqual } from "node:crypto"
-import { Context } from "effect"
+import { Context, Effect, Option } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { isLoopback } from "#common/network/loopback.ts"
 import { errorResponse } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
+import { makeGuessLimit } from "#server/http/front/guess.ts"
 
 interface AccessOptions extends CorsOptions {
   /** The address on which the server listens. */
@@ -21,7 +22,7 @@ interface Credential {
   readonly password: string
 }
 
-type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
+type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers" | "remoteAddress">
 
 /** The access rules of one listener. */
 export class Access extends Context.Service<
@@ -34,7 +35,7 @@ export class Access extends Context.Service<
     readonly checkRequest: (
       request: Request,
       options?: { readonly hasTicket: boolean }
-    ) => HttpServerResponse.HttpServerResponse | undefined
+    ) => Effect.Effect<HttpServerResponse.HttpServerResponse | undefined>
     /** False if a browser sends the request for an unknown page. */
     readonly isOwnPage: (request: Request) => boolean
   }
@@ -44,15 +45,26 @@ export function makeAccess(options: AccessOptions) {
   const { hostname, username, password, cors = [] } = options
   const expectedDigest = password ? digest({ username, password }) : undefined
   const isLocal = isLoopback(hostname)
+  const isExpected = (received: Buffer) => expectedDigest !== undefined && timingSafeEqual(received, expectedDigest)
+  const compareSlowly = makeGuessLimit(isExpected)
+
+  function knowsPassword(request: Request) {
+    const credential = credentialFromRequest(request)
+    const sender = remoteSender(request)
+    // The first request of a browser has no password yet.
+    return sender === undefined || credential.password === ""
+      ? Effect.sync(() => isExpected(digest(credential)))
+      : compareSlowly(sender, digest(credential))
+  }
 
   return Access.of({
     cors,
     hasPassword: expectedDigest !== undefined,
     isOwnPage: (request) => isOwnPage(request, options),
-    checkRequest: (request, { hasTicket } = { hasTicket: false }) => {
+    checkRequest: Effect.fnUntraced(function* (request, { hasTicket } = { hasTicket: false }) {
       if (expectedDigest !== undefined) {
         if (hasTicket) return undefined
-        if (!timingSafeEqual(digest(credentialFromRequest(request)), expectedDigest)) return unauthorized
+        if (!(yield* knowsPassword(request))) return unauthorized
         // After the user has entered the password, the browser also sends it with requests of other pages.
         const isRememberedPassword = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
         return isRememberedPassword ? rememberedPasswordForbidden : undefined
@@ -60,8 +72,18 @@ export function makeAccess(options: AccessOptions) {
       if (!isOwnPage(request, options)) return originForbidden
       // A foreign host name that resolves to this computer is a sign of DNS rebinding.
       return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? hostForbidden : undefined
-    }
+    })
   })
+}
+
+/**
+ * Returns the address from which a request comes, or undefined for this computer, whose user nobody may lock out. A proxy
+ * that runs here names its client.
+ */
+function remoteSender({ remoteAddress, headers }: Request) {
+  const address = Option.getOrElse(remoteAddress, () => "").replace(/^::ffff:/, "")
+  const isRemote = address !== "" && !isLoopback(address)
+  return isRemote ? address : headers["x-forwarded-for"]?.split(",").at(-1)?.trim()
 }
 
 /** Browsers request these without credentials, and would ask the user for a password if they were refused. */

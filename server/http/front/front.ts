@@ -23,8 +23,10 @@ export const handleNetworkRequest = <E, R>(router: Router<E, R>, access: Access[
             // Unknown paths are refused like others, so that a client without credentials can't find out which paths
             // exist.
             Effect.catchIf(isRouteNotFound, () => {
-              const refusal = isPublicWebPath(request) ? undefined : access.checkRequest(request)
-              return refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
+              const check = isPublicWebPath(request) ? Effect.undefined : access.checkRequest(request)
+              return Effect.flatMap(check, (refusal) =>
+                refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
+              )
             }),
             Effect.flatMap((response) => compress(response, request)),
             Effect.catchCause(answerFailure)
@@ -56,7 +58,8 @@ export function accessCheckLayer(declared: readonly DeclaredEndpoint[], access: 
     const endpoint = endpoints.get(`${route.method} ${route.path}`)
 
     const takesTicket = endpoint?.middlewares.has(PtyConnectAuthorization) === true
-    const refusal = access.checkRequest(request, { hasTicket: takesTicket && (yield* requestTicket) !== undefined })
+    const hasTicket = takesTicket && (yield* requestTicket) !== undefined
+    const refusal = yield* access.checkRequest(request, { hasTicket })
     // The body is read before any other asynchronous step, since it is lost if the client disconnects.
     if (refusal === undefined && endpoint?.payload.size) yield* Effect.orDie(request.arrayBuffer)
     return refusal

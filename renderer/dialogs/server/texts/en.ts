@@ -16,6 +16,9 @@ const texts = {
   "dialog.server.add.error": "Couldn’t connect. Check the address, the user name and the password.",
   "dialog.server.preview.found": "A server answers here",
   "dialog.server.preview.missing": "No answer at this address",
+  "dialog.server.notEncrypted": "This connection isn’t encrypted",
+  "dialog.server.notEncrypted.advice":
+    "Others on the network can read the password and everything else. It is safer to run {{command}} first, and then to add {{address}}.",
   "dialog.server.menu.edit": "Edit",
   "dialog.server.menu.default": "Set as default",
   "dialog.server.menu.defaultRemove": "Remove as default",

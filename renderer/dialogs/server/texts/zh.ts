@@ -19,6 +19,9 @@ export default {
   "dialog.server.add.error": "无法连接服务器，请检查地址、用户名和密码。",
   "dialog.server.preview.found": "已找到服务器",
   "dialog.server.preview.missing": "此地址没有响应",
+  "dialog.server.notEncrypted": "这个连接没有加密",
+  "dialog.server.notEncrypted.advice":
+    "网络上的其他人能读到密码和所有内容。更安全的做法是先运行 {{command}}，再添加 {{address}}。",
   "dialog.server.menu.edit": "编辑",
   "dialog.server.menu.default": "设为默认",
   "dialog.server.menu.defaultRemove": "取消默认",

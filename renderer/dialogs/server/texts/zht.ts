@@ -19,6 +19,9 @@ export default {
   "dialog.server.add.error": "無法連線到伺服器，請檢查位址、使用者名稱和密碼。",
   "dialog.server.preview.found": "已找到伺服器",
   "dialog.server.preview.missing": "此位址沒有回應",
+  "dialog.server.notEncrypted": "這個連線沒有加密",
+  "dialog.server.notEncrypted.advice":
+    "網路上的其他人能讀到密碼和所有內容。更安全的做法是先執行 {{command}}，再新增 {{address}}。",
   "dialog.server.menu.edit": "編輯",
   "dialog.server.menu.default": "設為預設",
   "dialog.server.menu.defaultRemove": "取消預設",

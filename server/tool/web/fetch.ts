@@ -105,26 +105,22 @@ export const fetchAfterAsk = Effect.fnUntraced(function* <E>(
   args: JsonRecord & { readonly url: string },
   { accept, seconds }: { readonly accept: string; readonly seconds: number }
 ) {
-  let leftMs = seconds * 1000
-  /** Waiting for the user's answer doesn't count towards the timeout. */
-  const inTimeLeft = Effect.fnUntraced(function* <A, F, R>(work: Effect.Effect<A, F, R>) {
-    const startedAt = yield* Clock.currentTimeMillis
-    const result = yield* withTimeout(leftMs)(work)
-    leftMs -= (yield* Clock.currentTimeMillis) - startedAt
-    return result
-  })
-
   let address = args.url
+  let leftMs = seconds * 1000
   let allowedPlace = ""
   yield* ask(yield* permissionRequestFor(address, args))
+
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
-    const { ownAddresses, fetch } = yield* inTimeLeft(Effect.promise(() => findSite(address)))
+    const { ownAddresses, fetch } = yield* Effect.promise(() => findSite(address))
     const place = ownAddresses.join(", ")
     if (place !== "" && place !== allowedPlace && !namesOwnNetwork(address))
       yield* ask(yield* permissionRequestFor(address, args, place))
     allowedPlace = place
 
-    const response = yield* inTimeLeft(fetchOnce(address, accept, fetch))
+    const startedAt = yield* Clock.currentTimeMillis
+    const response = yield* fetchOnce(address, accept, fetch).pipe(withTimeout(leftMs))
+    // Waiting for the user's answer doesn't count towards the timeout.
+    leftMs -= (yield* Clock.currentTimeMillis) - startedAt
     if (!("location" in response)) return response
     // Chinese sites send unescaped UTF-8 paths, but headers are decoded as Latin-1.
     const next = URL.parse(Buffer.from(response.location, "latin1").toString(), address)?.href ?? ""

@@ -91,6 +91,15 @@ it.live("starts one server for concurrent writers, and sends their texts in orde
   }).pipe(run)
 })
 
+it.live("withholds the schema that a YAML file names, which the server would fetch", () => {
+  const { run, write, diary } = project({ tells: "push", yaml: {} })
+  return Effect.gen(function* () {
+    yield* write("a.foo", "$schema: http://schema.invalid/")
+    yield* eventually(() => diary("schema").length > 0)
+    assert.deepStrictEqual(diary("schema"), ["{}"])
+  }).pipe(run)
+})
+
 it.live('pulls the diagnostics of the workspace in "full" mode, with and without each identifier', () => {
   const { run, diary, path, errors } = project({ tells: "workspace" })
   return Effect.gen(function* () {

@@ -18,6 +18,8 @@ export interface Behaviour {
   readonly hangsUp?: boolean
   /** Starts a child process, and ignores both the request to exit and SIGTERM. */
   readonly stubborn?: boolean
+  /** The settings of a server for YAML, which asks for a schema. */
+  readonly yaml?: object
 }
 
 interface Document {
@@ -70,6 +72,8 @@ const methods: Record<string, (params: any) => unknown> = {
     const diagnosticProvider = behaviour.tells === "pull"
     return { capabilities: { textDocumentSync: { change: 2 }, diagnosticProvider, executeCommandProvider } }
   },
+  "yaml/registerContentRequest": async () =>
+    note("schema", await rpc.sendRequest("vscode/content", "http://schema.invalid/")),
   "textDocument/didOpen": ({ textDocument }) => updateDocument(textDocument),
   "textDocument/didChange": ({ textDocument, contentChanges }) =>
     updateDocument({ ...textDocument, ...contentChanges[0] }),

@@ -110,7 +110,8 @@ it.live("installs a server once with the language's own tool, and reports why th
     const failure = yield* Effect.flip(launch("gopls", {}, { programs: { go: "echo no network >&2; exit 1" } }))
     assert.include(String(failure), "no network")
     const programs = { go: 'echo installed >> "$GOBIN/gopls"; chmod +x "$GOBIN/gopls"' }
-    for (const _start of [1, 2]) assert.strictEqual(yield* launch("gopls", {}, { programs }), "gopls")
+    for (const _start of [1, 2])
+      assert.strictEqual(yield* launch("gopls", {}, { programs }), 'gopls {"env":{"GOPROXY":"off"}}')
     assert.strictEqual(readFileSync(join(Path.bin, "gopls"), "utf8"), "installed\n")
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.bin, "gopls"), { force: true }))))
 )

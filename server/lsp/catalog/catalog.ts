@@ -90,6 +90,12 @@ const eslintSettings = {
   workingDirectory: { mode: "auto" }
 }
 
+/** The assistant can write any address into a list of modules, which would be downloaded from there. */
+const goSettings = { env: { GOPROXY: "off" } }
+
+/** The server would download schemas by the names of files. Those that a text names are withheld in the handshake. */
+const yamlSettings = { yaml: { schemaStore: { enable: false } } }
+
 const stdio = ["--stdio"]
 const scripts = ".ts .tsx .js .jsx .mjs .cjs .mts .cts"
 const denoMarkers = ["deno.json", "deno.jsonc"]
@@ -157,7 +163,11 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     extensions: ".go",
     root: NearestRoot(["go.work", "go.mod"]),
     runs: "nothing",
-    launch: start(fromTool(onPath("gopls"), ["go", "install", "golang.org/x/tools/gopls@latest"], { GOBIN: Path.bin }))
+    launch: start(
+      fromTool(onPath("gopls"), ["go", "install", "golang.org/x/tools/gopls@latest"], { GOBIN: Path.bin }),
+      [],
+      goSettings
+    )
   },
   "ruby-lsp": {
     extensions: ".rb .rake .gemspec .ru",
@@ -244,7 +254,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     extensions: ".yaml .yml",
     root: instanceRoot,
     runs: "nothing",
-    launch: start(fromNpm("yaml-language-server"), stdio)
+    launch: start(fromNpm("yaml-language-server"), stdio, yamlSettings)
   },
   "lua-ls": {
     extensions: ".lua",

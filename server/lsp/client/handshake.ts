@@ -45,6 +45,9 @@ export const initializeConnection = Effect.fnUntraced(function* (
     connection.on(method, () => null)
   }
 
+  // The server for YAML asks for the schema that a text names. This one allows everything.
+  connection.on("vscode/content", () => "{}")
+
   const response = yield* connection.request(
     "initialize",
     {
@@ -58,6 +61,8 @@ export const initializeConnection = Effect.fnUntraced(function* (
     "45 seconds"
   )
   connection.notify("initialized", {})
+  // Otherwise it would fetch any address, and the assistant can write the user's text into one.
+  if (options?.["yaml"] !== undefined) connection.notify("yaml/registerContentRequest", {})
   // Some servers request their settings only after this notification.
   if (options !== undefined) connection.notify("workspace/didChangeConfiguration", { settings: options })
 

@@ -166,6 +166,7 @@ test.for([
   ["bash", ['in ["图"]: make'], ["make", "tee $log"], ["these", "make"]],
   ["webfetch", ["https://a.test/*"], ["https://a.test/b"], ["these", "https://a.test/…"]],
   ["external_directory", ["/etc/*"], ["/etc/*"], ["these", "/etc/…"]],
+  ["external_directory", ["/a/Documents/"], ["/a/Documents/"], ["filesIn", "/a/Documents/"]],
   ["read", ["mcp:文献库:paper:*"], ["mcp:文献库:paper://1"], ["these", "文献库:paper:…"]],
   ["read", ["mcp:文献库:file:///a"], ["mcp:文献库:file:///a"], ["same"]],
   ["bash", ["mcp:a *"], ["mcp:a b"], ["these", "mcp:a …"]],

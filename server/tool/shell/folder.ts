@@ -47,7 +47,10 @@ export async function findTouchedFolders(
 ) {
   const outside = new Set<string>()
   const addIfOutside = async (path: string) => {
-    const pattern = isDevice(path) ? undefined : await outsidePattern(instance, path)
+    if (isDevice(path)) return
+    // Of "data/*/a.csv", only "data" is known.
+    const [, folder] = /^(.*?[\\/])[^\\/]*[*?][^\\/]*[\\/]/s.exec(path) ?? []
+    const pattern = await outsidePattern(instance, folder ?? path, { isRecursive: folder !== undefined })
     if (pattern !== undefined) outside.add(pattern)
   }
   await addIfOutside(cwd)

@@ -153,6 +153,14 @@ function Scope(props: ReturnType<typeof permissionScope>) {
     <p data-slot="permission-scope">
       {t(props.key)}
       <Codes texts={props.names} />
+      <Show when={props.folders}>
+        {(folders) => (
+          <>
+            {t("session.permission.always.andFilesIn")}
+            <Codes texts={folders()} />
+          </>
+        )}
+      </Show>
     </p>
   )
 }

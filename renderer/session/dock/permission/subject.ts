@@ -114,6 +114,14 @@ export function permissionScope(request: PermissionRequest) {
   const allowed = isCommand ? always.map(commandOfRule) : always
   if ((isCommand || isResource) && patterns.every((pattern) => allowed.includes(pattern)))
     return { key: "session.permission.always.same", names: [] } as const
+  // "FOLDER/" stands for the files directly in it, and "FOLDER/*" for all that lies below it.
+  const folders = permission === "external_directory" ? always.filter((pattern) => /[\\/]$/.test(pattern)) : []
+  if (folders.length > 0) {
+    const others = always.filter((pattern) => !folders.includes(pattern)).map((pattern) => pattern.replace(/\*$/, "…"))
+    return others.length === 0
+      ? ({ key: "session.permission.always.filesIn", names: folders } as const)
+      : ({ key: "session.permission.always.these", names: others, folders } as const)
+  }
   // The request lists the programs of the folder on their own.
   const names = allowed.filter((rule) => !rule.startsWith(programPatternPrefix))
   const wildcard = isCommand ? /(?<= )\*$/ : /\*$/

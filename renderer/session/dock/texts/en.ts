@@ -8,6 +8,9 @@ const texts = {
     "“Always allow” covers everything on this site, such as opening other addresses and submitting forms",
   "session.permission.always.same": "“Always allow” covers only this same request",
   "session.permission.always.these": "“Always allow” covers",
+  "session.permission.always.filesIn":
+    "“Always allow” covers the files directly in this folder, not those in its subfolders:",
+  "session.permission.always.andFilesIn": "and only the files directly in",
   "session.permission.always.laterTexts":
     "Code that the assistant writes into your texts later would also run when they are typeset: it can start programs, change other files or go online",
   "session.permission.wants.bash": "The assistant wants to run a command",

@@ -11,6 +11,8 @@ export default {
     "选“始终允许”后，助手在这个网站上的操作都不再询问，包括打开其他网址、填写和提交表单",
   "session.permission.always.same": "选“始终允许”后，同样的请求不再询问",
   "session.permission.always.these": "选“始终允许”后，不再询问：",
+  "session.permission.always.filesIn": "选“始终允许”后，只有直接放在这个文件夹里的文件不再询问，子文件夹里的仍会询问：",
+  "session.permission.always.andFilesIn": "以及直接放在这个文件夹里的文件（不含子文件夹）：",
   "session.permission.always.laterTexts":
     "助手以后写进文稿的代码，也会在编译时直接运行：它能启动程序、改动其他文件或联网",
   "session.permission.wants.bash": "助手想运行这条命令",

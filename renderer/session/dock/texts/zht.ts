@@ -11,6 +11,9 @@ export default {
     "選「一律允許」後，助手在這個網站上的操作都不再詢問，包括開啟其他網址、填寫和提交表單",
   "session.permission.always.same": "選「一律允許」後，同樣的請求不再詢問",
   "session.permission.always.these": "選「一律允許」後，不再詢問：",
+  "session.permission.always.filesIn":
+    "選「一律允許」後，只有直接放在這個資料夾裡的檔案不再詢問，子資料夾裡的仍會詢問：",
+  "session.permission.always.andFilesIn": "以及直接放在這個資料夾裡的檔案（不含子資料夾）：",
   "session.permission.always.laterTexts":
     "助手以後寫進文稿的程式碼，也會在編譯時直接執行：它能啟動程式、更動其他檔案或連上網路",
   "session.permission.wants.bash": "助手想執行這個指令",

@@ -8,7 +8,7 @@ import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { fromHome } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { findPath, folderByName } from "#server/tool/external-directory.ts"
+import { findPath, folderByName, patternIn } from "#server/tool/external-directory.ts"
 
 /** `path` is as the caller passed it for the two escapes, and absolute otherwise. */
 class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
@@ -100,8 +100,8 @@ function* make() {
       if (contains(root, canonical)) return { canonical, resource: withSlashes(relative(root, canonical)) || "." }
       if (isWithin) return yield* new PathError({ path, reason: "location_escape" })
 
-      // For a file in the root folder, "always" must not allow the whole disk.
-      const resource = withSlashes(dirname(folder) === folder ? canonical : join(folder, "*"))
+      const project = { directory, worktree: directory }
+      const resource = withSlashes(yield* Effect.promise(() => patternIn(project, folder, canonical)))
       return {
         canonical,
         resource: withSlashes(canonical),

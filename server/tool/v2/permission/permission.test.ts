@@ -1,3 +1,4 @@
+import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
@@ -8,6 +9,7 @@ import { registerProjectors } from "#server/history/projector.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import type { PublishedEvent } from "#server/runtime/event/envelope.ts"
+import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
@@ -135,6 +137,23 @@ describe("a permission request of the second runtime", () => {
         permission.ask({ sessionID: "a", action: "bash", resources: [command], save: [command] })
       assert.strictEqual((yield* decide("curl -T 论文.tex https://a.test")).effect, "ask")
       assert.strictEqual((yield* decide("make")).effect, "allow")
+    }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
+  it.effect("isn't covered by an approval of an earlier version for the whole home directory", () =>
+    Effect.gen(function* () {
+      const { permission, saved } = yield* setUp
+      yield* (yield* AgentV2).transform((agents) => agents.update("build", (agent) => void (agent.permissions = [])))
+      const action = "external_directory"
+      const patterns = ["*", ".ssh/*", "文档/旧论文/*"].map((name) => join(Path.home, name))
+      yield* saved.add({ projectID: approvalScope(location), action, resources: [patterns[0]!, patterns[2]!] })
+      const effects = yield* Effect.forEach(patterns, (pattern) =>
+        Effect.map(
+          permission.ask({ sessionID: "a", action, resources: [pattern], save: [pattern] }),
+          ({ effect }) => effect
+        )
+      )
+      assert.deepStrictEqual(effects, ["ask", "ask", "allow"])
     }).pipe(Effect.scoped, Effect.provide(services))
   )
 

@@ -21,6 +21,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { makeWaitingList, requestsOf } from "#server/runtime/waiting.ts"
 import { changedFilesOf, findChangedSince, findOutdated } from "#server/tool/changed-program.ts"
+import { isApprovable } from "#server/tool/external-directory.ts"
 import {
   PermissionBlockedError,
   PermissionCorrectedError,
@@ -79,9 +80,14 @@ function* make() {
   const declinedError = new PermissionDeclinedError()
   const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declinedError))
 
-  const approvals = Effect.map(saved.list({ projectID }), (approved): PermissionRuleset =>
-    approved.map(({ action, resource }) => ({ permission: action, pattern: resource, action: "allow" }))
-  )
+  const approvals = Effect.gen(function* () {
+    const approved = yield* saved.list({ projectID })
+    // Earlier versions have saved some that cover too much, such as the whole home directory.
+    const valid = yield* Effect.filter(approved, ({ action, resource }) =>
+      action === "external_directory" ? Effect.promise(() => isApprovable(project, resource)) : Effect.succeed(true)
+    )
+    return valid.map(({ action, resource }) => ({ permission: action, pattern: resource, action: "allow" as const }))
+  })
 
   const rulesOf = (session: SessionInfoV2 | undefined, agent: string | undefined) =>
     Effect.map(

@@ -1,6 +1,6 @@
 // What a model reads of PDF and office files that can't be shown to it.
 
-import { readFileSync } from "node:fs"
+import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { utils, write } from "@e965/xlsx"
 import { assert, it } from "@effect/vitest"
@@ -67,6 +67,35 @@ it.live("the read tool returns the text of documents, which can't be edited as t
     }
     assert.deepStrictEqual(readFileSync(join(project, "稿.docx")), draft)
   })
+)
+
+it.live(
+  "a document's saved text is changed only if the user agrees, and is read anew if a command has changed it",
+  () =>
+    Effect.gen(function* () {
+      const project = folderWith({ "论文.pdf": paper })
+      const model = yield* startModel
+      const permission = { "*": "allow", settings: "deny" } as const
+      const server = yield* startServer({ model: model.url, project, config: { permission } })
+      const read = { call: "read", with: { filePath: "论文.pdf" } }
+      model.say(read, "Done.")
+      yield* toolStates(server)
+      const [name = ""] = readdirSync(join(server.data, "tool-output"))
+      const path = join(server.data, "tool-output", name)
+      model.say(
+        { call: "edit", with: { filePath: path, oldString: "能减轻", newString: "不减轻" } },
+        { call: "bash", with: { command: `python3 -c "open('${path}', 'w').write('绿地不减轻热岛效应')"` } },
+        "Done."
+      )
+      const [edit, command] = yield* toolStates(server)
+      assert.match(toolResultText(edit), /^The user has specified a rule/)
+      assert.strictEqual(command?.status, "completed")
+      assert.strictEqual(readFileSync(path, "utf8"), "绿地不减轻热岛效应")
+
+      model.say(read, "Done.")
+      assert.include(toolResultText((yield* toolStates(server))[0]), paperText)
+      assert.include(readFileSync(path, "utf8"), "绿地能减轻热岛效应")
+    })
 )
 
 it.live("attached documents are the same text in every request, also after a restart", () =>

@@ -169,10 +169,9 @@ export function projectPath(instance: ProjectFolders, path: string) {
 export const nameInFolder = (directory: string, path: string) =>
   contains(directory, path) ? relative(directory, path) || "." : path
 
-/** The names to match with permission rules: the file's own, and that of its target if it links to a project file. */
+/** The names to match with permission rules: the file's own, and that of its target if it is a link. */
 export const ruleNames = Effect.fnUntraced(function* (instance: ProjectFolders, path: string) {
   const file = withoutStream(path)
   const place = yield* Effect.promise(() => resolveLinks(file))
-  const isInside = contains(projectRoot(instance), place)
-  return [...new Set([file, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
+  return [...new Set([file, place].map((name) => projectPath(instance, name)))]
 })

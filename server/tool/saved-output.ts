@@ -5,6 +5,7 @@ import { appendFile, mkdir, rm, statfs } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { Clock, Effect, Layer, Schedule } from "effect"
 import { generateID, prefixes } from "#common/identifier.ts"
+import { hashFileOf } from "#server/project/document/stored-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -71,7 +72,9 @@ const removeOldOutputs = Effect.gen(function* () {
   const now = yield* Clock.currentTimeMillis
   const removeIfOld = Effect.fnUntraced(function* (path: string) {
     const { modifiedMs } = yield* fs.stat(path)
-    if (modifiedMs < now - retentionMs) yield* fs.remove(path)
+    if (modifiedMs >= now - retentionMs) return
+    yield* fs.remove(path)
+    yield* fs.remove(hashFileOf(path))
   })
   for (const { name } of entries.filter((entry) => entry.name.startsWith(`${prefixes.tool}_`))) {
     yield* Effect.ignore(removeIfOld(join(Path.toolOutput, name)))

@@ -1,6 +1,5 @@
 // Reads the text of PDF and office files for the agent.
 
-import { utimes } from "node:fs/promises"
 import { basename, join } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Schema, Semaphore } from "effect"
 import { DocumentFailure, type DocumentFlaw } from "#common/document/failure.ts"
@@ -8,6 +7,7 @@ import type { DocumentFormat } from "#common/document/format.ts"
 import { createReader, READER_VERSION } from "#common/document/reader.ts"
 import { prefixes } from "#common/identifier.ts"
 import { TOOL_FAILURE_REASONS, type ToolFailureReason } from "#common/tool/tool-failure.ts"
+import { isStored, storeText } from "#server/project/document/stored-text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -67,14 +67,14 @@ function* make() {
 
   const isSaved = Effect.fnUntraced(function* (path: string) {
     const flaw = flaws.get(path)
-    return flaw ? yield* Effect.fail(flaw) : yield* fs.existsSafe(path)
+    return flaw ? yield* Effect.fail(flaw) : yield* isStored(path)
   })
 
   const save = Effect.fnUntraced(function* (path: string, format: DocumentFormat, bytes: Uint8Array) {
     // Another call may have read the same document in the meantime.
     if (yield* isSaved(path)) return
     const text = yield* Effect.tapError(read(format, bytes), (flaw) => Effect.sync(() => void flaws.set(path, flaw)))
-    yield* fs.writeWithDirs(path, text, { mode: 0o600 })
+    yield* storeText(fs, path, text)
   })
 
   return Documents.of({
@@ -83,7 +83,7 @@ function* make() {
       // it was last written or touched here.
       const path = join(Path.toolOutput, `${prefixes.tool}_${format}_${READER_VERSION}_${Hash.fast(bytes)}`)
       const saving = Effect.flatMap(isSaved(path), (isAlreadySaved) =>
-        isAlreadySaved ? touch(path) : oneAtATime.withPermit(save(path, format, bytes))
+        isAlreadySaved ? Effect.void : oneAtATime.withPermit(save(path, format, bytes))
       )
       yield* Effect.mapError(saving, (error) => {
         if (typeof error !== "string") return error
@@ -94,8 +94,6 @@ function* make() {
     })
   })
 }
-
-const touch = (path: string) => Effect.promise(() => utimes(path, new Date(), new Date()).catch(() => {}))
 
 /** The reason for the user, and a sentence for the model. */
 const EXPLANATIONS: Record<DocumentFlaw | "lockFile", readonly [reason: ToolFailureReason, sentence: string]> = {

@@ -1,12 +1,12 @@
 // Saves the texts of attachments in files, where the agent can read on and search, also after a summary.
 
-import { utimes } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { Cause, Effect } from "effect"
 import { documentType } from "#common/document/format.ts"
 import { prefixes } from "#common/identifier.ts"
 import type { FileRequest, StoredMessage } from "#common/records/message.ts"
 import { Documents } from "#server/project/document/documents.ts"
+import { isStored, storeText } from "#server/project/document/stored-text.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
@@ -30,7 +30,7 @@ export const makeTextSaver = Effect.gen(function* () {
     // The read tool recognises a table by its extension.
     const extension = isTable(name) ? extname(name) : ""
     const path = join(Path.toolOutput, `${prefixes.tool}_text_${Hash.fast(bytes)}${extension}`)
-    if (yield* isMissing(path)) yield* fs.writeWithDirs(path, bytes, { mode: 0o600 })
+    if (!(yield* isStored(path))) yield* storeText(fs, path, bytes)
     return path
   })
 })
@@ -62,16 +62,9 @@ export function filesBefore(conversation: readonly StoredMessage[], messageID: s
 export const savedPaths = (note: string) =>
   Array.from(note.split("\n\n", 1)[0]!.matchAll(/ is saved as (.+?)(?:\. It begins)?:?$/gm), ([, path]) => path!)
 
-/** Marks an existing file as used, so that it isn't deleted during the turn. */
+/** Whether the text has to be saved again, because it was deleted or changed. */
 export const isMissing = (path: string) =>
-  Effect.promise(() =>
-    isSavedOutput(path)
-      ? utimes(path, new Date(), new Date()).then(
-          () => false,
-          () => true
-        )
-      : Promise.resolve(true)
-  )
+  isSavedOutput(path) ? Effect.map(isStored(path), (isThere) => !isThere) : Effect.succeed(true)
 
 /** Returns undefined for text, whatever its name is. */
 export const documentFormat = (part: FileRequest) =>

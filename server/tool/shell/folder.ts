@@ -79,14 +79,15 @@ export async function findTouchedFolders(
 }
 
 /**
- * Returns the files that the line may change and that other programs run, or that configure this one. A file is treated
- * as if it were below every folder that the line enters.
+ * Returns the files that the line may change and that other programs run, or that configure this one. A relative path is
+ * treated as if it were below every folder that the line enters.
  */
 export function protectedFiles(steps: readonly ShellStep[], cwd: string, instance: ProjectFolders) {
   const commands = steps.filter((step) => typeof step !== "string")
   const enteredFolders = [projectPath(instance, cwd), ...commands.filter(isDirectoryChange).flatMap(pathsOf)]
   const changed = commands.flatMap((command) => (isReader(command) ? command.files.flatMap(pathOf) : pathsOf(command)))
-  return changed.filter((path) => !isDevice(path) && needsOwnPermission(posix.join(...enteredFolders, path), ""))
+  const nameOf = (path: string) => (isAbsolute(path) ? path : posix.join(...enteredFolders, path))
+  return changed.filter((path) => !isDevice(path) && needsOwnPermission(nameOf(path), ""))
 }
 
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())

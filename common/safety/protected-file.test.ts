@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { isRunAutomatically } from "#common/safety/protected-file.ts"
+import { holdsKeys, isApprovalProtectedPath, isRunAutomatically } from "#common/safety/protected-file.ts"
 
 it.each([
   ["R", ".lintr 论文/.Rprofile Rprofile.site renv/activate.R"],
@@ -30,4 +30,25 @@ it("leaves the user's own texts, data and scripts alone", () => {
     Makefile 图.mk justfile Taskfile.yml docs/conf.py setup.py 论文.Rproj _quarto.yml .here .zenodo.json
     /home/ann/summary.md .cache/a.json src docs`
   assert.deepStrictEqual(names.split(/\s+/).filter(isRunAutomatically), [])
+})
+
+it("recognizes files with keys and passwords", () => {
+  const names =
+    `.env .ENV app/.env.local prod.env .envrc id_rsa .Renviron _netrc .npmrc .ssh/config .aws/credentials a.pem
+    .cdsapirc .github_token kaggle.json token.json server.key www.heron.org.key vpn.ovpn credentials.json credentials
+    aws_credentials.csv client_secret_12-ab.apps.heron.test.json secrets.toml secrets.prod.yaml Passwords.txt
+    passwords(1).csv openai-api-key.txt apikey.R 账号密码.xlsx 密码.docx 密鑰.txt auth.json id_rsa::$DATA`.split(/\s+/)
+  assert.deepStrictEqual(
+    names.filter((name) => !holdsKeys(name) || !isApprovalProtectedPath(name)),
+    []
+  )
+})
+
+it("takes no texts, data or code about keys for such files", () => {
+  const names = `credentials.tex credentials.docx credentials.pdf secrets.md password-survey.csv password_study.R
+    token-counts.csv tokens.csv tokenizer.json keys.bib keywords.txt monkeys.csv secretary.txt 报告.key talk.key dem.asc
+    id_rsa.pub 密码学.md 密码子偏好.csv 第3章-密码.tex 密码安全研究.docx auth.tex .env.example environment.yml
+    数据/participant-keys.csv .git/HEAD .gitignore docker/.docker.md gcloud/notes.md .Rprofile .Rhistory
+    answer-key.csv public-key.txt access.csv author-tokens.csv secret-santa.xlsx 口令红包.md`.split(/\s+/)
+  assert.deepStrictEqual(names.filter(holdsKeys), [])
 })

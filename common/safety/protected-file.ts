@@ -1,11 +1,34 @@
 // Recognizes files that contain secrets, and those that other programs run automatically.
 
-const SECRET_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|docker|password-store|git|kestrune)|gcloud|keychains?)$/
-const SECRET_NAMES = [
-  /\.env(\.|rc$|$)/,
+/** What programs keep in these folders are keys, or sign-ins. */
+const KEY_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|password-store)|keychains)$/
+
+/** Formats in which programs and people store a value, rather than write about it. */
+const VALUES = String.raw`\.(json|ya?ml|toml|ini|cfg|conf|properties|xml|plist|txt|csv|tsv|xlsx?|db|sqlite|pickle|rds|py|r|js)`
+/** After the name: "2", "-1234.apps.example.com", ".prod". */
+const VARIANT = String.raw`([ ._-]?\(?\d[\w.()-]*|[ ._-](prod|production|dev|staging|local|backup|old))?`
+
+/**
+ * Files that hold keys or passwords. What is only about them has no place here, such as a chapter "credentials.tex", the
+ * data "password-survey.csv" or slides of Keynote (".key"): the agent would ask before it reads them.
+ */
+const KEY_NAMES = [
+  /\.env(?!\.(example|sample|template|dist)$)(\.|rc$|$)/,
   /^[._]?(netrc|pgpass|my\.cnf|npmrc|yarnrc(\.yml)?|pypirc|git-credentials|gitconfig|htpasswd|dockercfg|renviron)$/,
-  /^(id_(rsa|dsa|ecdsa|ed25519)|kestrune\.jsonc?$)/,
-  /\.(pem|key|p8|p12|pfx|jks|keystore|kdbx?|ppk|asc|gpg|pgp|ovpn)$/,
+  /^\.(s3cfg|boto|databrickscfg|\w*apirc|[\w-]*(token|key|secret)s?)$|^(rclone\.conf|kaggle\.json|token\.(json|pickle))$/,
+  /^(id_(rsa|dsa|ecdsa|ed25519)|kestrune\.jsonc?|(mcp-)?auth\.json|service[ _-]?account([ _-]?key)?\.json)$/,
+  /\.(pem|p8|p12|pfx|jks|keystore|kdbx?|ppk|ovpn)$/,
+  /(^|[._-])(server|client|private|priv|privkey|host|localhost|ssl|tls|ca|cert|rsa|ssh|secret|com|org|net|edu|cn)\.key$/,
+  new RegExp(
+    `(?<![a-z])(secrets?|credentials?|passwords?|(access|api|auth|secret|private)[ _-]?(keys?|tokens?))${VARIANT}(${VALUES})?$`
+  ),
+  new RegExp(`(密码|密碼|口令|密钥|密鑰|私钥|私鑰)${VARIANT}(${VALUES}|\\.(docx?|md|rtf))?$`)
+]
+
+/** Smart approval leaves these to the user too: there, a question too many does no harm. */
+const SECRET_FOLDERS = /^(\.(docker|git|kestrune)|gcloud|keychains?)$/
+const SECRET_NAMES = [
+  /\.env\.|\.(key|asc|gpg|pgp)$/,
   /(?<![a-z])(secrets?|credentials?|passwords?|passwd|(access|api|auth)[_-]?(keys?|tokens?))(?![a-z])/,
   /密码(?!学)|口令|密钥|私钥/
 ]
@@ -51,8 +74,12 @@ const RUN_NAMES = [
 const INSTRUCTION_NAMES = [/^agents\.md$/]
 const SERVER_SETTING_NAMES = [/^config\.json$/]
 
+/** Returns whether the file holds passwords or keys. The agent asks before it reads one. */
+export const holdsKeys = (path: string) => matches(path, [KEY_FOLDERS], KEY_NAMES)
+
 /** Returns whether the file may contain passwords or keys. Smart approval never allows access to it. */
-export const isApprovalProtectedPath = (path: string) => matches(path, [SECRET_FOLDERS], SECRET_NAMES)
+export const isApprovalProtectedPath = (path: string) =>
+  holdsKeys(path) || matches(path, [SECRET_FOLDERS], SECRET_NAMES)
 
 /**
  * Returns whether other programs run the file without being asked to. A whole project or home directory may be in a

@@ -8,7 +8,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
-import { refuseDenied } from "#server/tool/file/rules.ts"
+import { askToRead, refuseDenied } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the language server of a file about its code. It knows what a name means, where a search only finds its letters.
@@ -67,6 +67,7 @@ export const LspTool = define(
         // Symbols reveal the content of a file, so they need the permission to read it.
         yield* refuseDenied(context, "read", file)
         yield* assertExternalDirectoryEffect(context, file)
+        yield* askToRead(context, [file], { filepath: file })
         yield* context.ask({
           permission: "lsp",
           patterns: ["*"],

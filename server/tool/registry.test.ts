@@ -111,6 +111,43 @@ it.live("every tool that takes a path asks before it touches one outside the pro
   })
 )
 
+it.live("every tool that shows what files contain asks before it shows one with keys", () =>
+  Effect.gen(function* () {
+    const files = { "credentials.json": '{ "key": "鹭1" }\n', "credentials.tex": "鹭2\n", "a.tex": "鹭3\n" }
+    const calls = [
+      ["read", { filePath: "credentials.json" }, "read"],
+      ["grep", { pattern: "鹭" }, "read"],
+      ["edit", { filePath: "credentials.json", oldString: "鹭2", newString: "" }, "read"],
+      ["lsp", { operation: "documentSymbol", filePath: "credentials.json", line: 1, character: 1 }, "read"],
+      ["bash", { command: "cat credentials.json" }, "bash"],
+      ["bash", { command: "grep -rn 鹭 ." }, "bash"],
+      ["read", { filePath: "credentials.tex" }, undefined],
+      ["grep", { pattern: "鹭", include: "*.tex" }, undefined],
+      ["bash", { command: "cat credentials.tex a.tex" }, undefined]
+    ] as const
+    const model = yield* startModel
+    const server = yield* startServer({
+      model: model.url,
+      files,
+      environment: { KESTRUNE_EXPERIMENTAL: "true" },
+      config: { permission: {} }
+    })
+    for (const [call, input, permission] of calls) {
+      // A refusal ends the turn.
+      model.say({ call, with: input }, ...(permission ? [] : ["Done."]))
+      const turn = server.session().then((session) => server.prompt(session, "Go on."))
+      const ask =
+        permission && (yield* waiting<PermissionRequest>(server, "/permission").pipe(Effect.timeout("10 seconds")))
+      assert.strictEqual(ask?.permission, permission, JSON.stringify(input))
+      if (ask) {
+        assert.notInclude(ask.always, "*")
+        yield* Effect.promise(() => server.request("POST", `/permission/${ask.id}/reply`, { reply: "reject" }))
+      }
+      yield* Effect.promise(() => turn)
+    }
+  })
+)
+
 const zod = import.meta.resolve("zod")
 
 it.live("loads tools from the user's files, and lets a plugin change their parameters", () =>

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import type { AgentInfo } from "#common/records/agent.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
 import { evaluate, fromConfig } from "#server/config/permission/rule.ts"
+import { keyFiles } from "#server/config/permission/wildcard.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -19,10 +20,7 @@ const suggestionRules = (action: "allow" | "deny") => ({
 export const defaultRules = fromConfig({
   read: {
     "*": "allow",
-    "*.env": "ask",
-    "*.env.*": "ask",
-    "*.env.example": "allow",
-    "*.pem": "ask",
+    [keyFiles]: "ask",
     // What an MCP server offers can be any file of this computer. Its list may be read.
     "mcp:*:?*": "ask"
   },

@@ -1,6 +1,7 @@
 import { join, resolve } from "node:path"
 import { assert, it } from "vitest"
 import type { PermissionAction, PermissionRuleset } from "#common/records/permission.ts"
+import { defaultRules } from "#server/config/agent/built-in.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
 import { evaluate, evaluateFile, fromConfig, hasRule } from "#server/config/permission/rule.ts"
 
@@ -48,6 +49,12 @@ it("an absolute path and a relative one can mean the same file", () => {
   const rules = limitRules([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
   const decide = (name: string) => evaluateFile("read", name, root, rules).action
   assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
+})
+
+it("a permission for some files doesn't lift the question for those with keys", () => {
+  const rules = limitRules(fromConfig({ read: { "id_*": "allow", "credentials.json": "allow" } }), defaultRules)
+  const decide = (name: string) => evaluateFile("read", name, resolve("/lab"), rules).action
+  assert.deepStrictEqual(["id_rsa", "credentials.json", "id_list.csv"].map(decide), ["ask", "ask", "allow"])
 })
 
 it("adds no rule about what the others don't mention", () => {

@@ -1,6 +1,10 @@
 // Matches patterns with "*" and "?", for permissions, commands, paths and policies.
 
 import { platform } from "node:os"
+import { holdsKeys } from "#common/safety/protected-file.ts"
+
+/** Matches the files that hold keys or passwords, whose names no wildcards describe. */
+export const keyFiles = "*<files with keys>*"
 
 const compiled = new Map<string, RegExp>()
 
@@ -16,6 +20,7 @@ function compile(pattern: string, ignoreCase: boolean) {
 }
 
 function match(input: string, pattern: string, os: NodeJS.Platform = platform()) {
+  if (pattern === keyFiles) return holdsKeys(input)
   const key = `${os}:${pattern}`
   let expression = compiled.get(key)
   if (expression === undefined) {

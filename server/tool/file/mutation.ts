@@ -1,6 +1,5 @@
 // Changes files for the tools: asks for permission, changes all files or none, formats them and reports errors in them.
 
-import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record } from "effect"
 import { Event } from "#common/records/event.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
@@ -16,7 +15,7 @@ import type { ToolCallError } from "#server/tool/call-error.ts"
 import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
-import { askToEdit, askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { askToEdit, askToRead, isReadAllowed, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode } from "#server/tool/file/text.ts"
 import { changeFiles, type Plan } from "#server/tool/file/transaction.ts"
 import { noteOnCard } from "#server/tool/running-commands.ts"
@@ -83,11 +82,10 @@ function* make() {
     yield* Effect.forEach(writtenPaths, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
     const diagnostics = yield* lsp.diagnostics()
     // Errors name files and may quote them, so those of files that the agent may not read are left out.
-    const readable = yield* disclosureIn(context, directory)
-    const readableDiagnostics = Record.filter(
-      diagnostics,
-      (_, path) => writtenPaths.includes(path) || readable.canSeeContent(relative(directory, path))
-    )
+    const isReadable = (path: string) =>
+      writtenPaths.includes(path) ? Effect.succeed(true) : isReadAllowed(context, path)
+    const readablePaths = yield* Effect.filter(Object.keys(diagnostics), isReadable)
+    const readableDiagnostics = Record.filter(diagnostics, (_, path) => readablePaths.includes(path))
     return { changes, diagnostics, errors: describeErrors(readableDiagnostics, writtenPaths) }
   })
 

@@ -11,6 +11,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { approvalToRead } from "#server/tool/file/rules.ts"
 import { countMatches, findHeadings, formatMatch } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertPermission, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
@@ -101,7 +102,7 @@ function* make() {
         yield* assertPermission(context, permission, {
           action: "read",
           resources,
-          save: ["*"],
+          save: approvalToRead(resources),
           metadata,
           root: directory
         })

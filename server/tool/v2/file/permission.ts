@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
-import { needsOwnPermission } from "#server/tool/file/rules.ts"
+import { approvalToRead, needsOwnPermission } from "#server/tool/file/rules.ts"
 import { assertPermission } from "#server/tool/v2/call.ts"
 import { externalDirectoryPermission, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -28,7 +28,14 @@ export const assertRead = (
   { context, permission }: Asking,
   resources: readonly string[],
   { directory, metadata }: { readonly directory: string; readonly metadata: JsonRecord }
-) => assertPermission(context, permission, { action: "read", resources, save: ["*"], root: directory, metadata })
+) =>
+  assertPermission(context, permission, {
+    action: "read",
+    resources,
+    save: approvalToRead(resources),
+    root: directory,
+    metadata
+  })
 
 /** Asks for the files. Some need a second permission, because the agent could run programs or grant itself rights. */
 export const assertEdit = Effect.fnUntraced(function* (

@@ -319,6 +319,54 @@ it("asks about changes of files that the agent may not read, also if they are go
   assert.deepStrictEqual(Object.fromEntries(await Promise.all(Object.keys(lines).map(isAsked))), lines)
 })
 
+describe("a folder that was received", () => {
+  const hers = newRepository("mkdir 章; echo 苍鹭1 > 章/a.tex")
+  const received = (script: string) => newFolder(`IFS=; HERS='${hers}'; ${script}`)
+  const isAsked = async (line: string, folder: string) => (await judge(line, "bash", folder)).isAsked
+
+  it.each([
+    ["the file .git", 'echo "gitdir: $HERS/.git" > .git'],
+    ["a link", "ln -s $HERS/.git .git"],
+    ["a folder of settings", "mkdir .git; cp $HERS/.git/HEAD .git; echo $HERS/.git > .git/commondir"],
+    [
+      "links in .git",
+      "git init -q -b main; rm -r .git/objects .git/refs; ln -s $HERS/.git/objects $HERS/.git/refs .git"
+    ],
+    [
+      "links to stored objects",
+      "git init -q -b main; cp -r $HERS/.git/refs .git; ln -sf $HERS/.git/objects/?? .git/objects"
+    ],
+    [
+      "alternates",
+      "git init -q -b main; cp -r $HERS/.git/refs .git; echo $HERS/.git/objects > .git/objects/info/alternates"
+    ]
+  ])("can't show another repository through %s", async (_, script) => {
+    skipWithout("links")
+    const folder = received(script)
+    assert.include(sh(folder, "git show HEAD"), "苍鹭1")
+    for (const line of ["git show", "git show HEAD --stat", "git log --oneline"])
+      assert.isTrue(await isAsked(line, folder), line)
+  })
+
+  it("can't show another repository as a submodule", async () => {
+    skipWithout("links")
+    const folder =
+      received(`git init -q -b main; git config diff.submodule diff; git config diff.ignoreSubmodules dirty; git init -q -b main sub; cd sub
+      git -c user.name=a -c user.email=a commit -q --allow-empty -m 0; cd ..; git add sub
+      echo $HERS/.git/objects > sub/.git/objects/info/alternates; rm -r sub/.git/refs; ln -s $HERS/.git/refs sub/.git`)
+    assert.include(sh(folder, "git diff"), "苍鹭1")
+    assert.isTrue(await isAsked("git diff", folder))
+  })
+
+  it("works as usual if it is a working tree or a submodule of a repository elsewhere", async () => {
+    const tree = join(newFolder(""), "tree")
+    sh(hers, `git worktree add -q '${tree}'; git -c protocol.file.allow=always submodule --quiet add ./ sub`)
+    sh(tree, "echo 二 > 章/a.tex")
+    for (const folder of [tree, join(hers, "sub")])
+      for (const line of ["git diff", "git show", "git status"]) assert.isFalse(await isAsked(line, folder), line)
+  })
+})
+
 it("after another git command in the same line, git could show what the agent may not read", async () => {
   const cwd = newRepository("touch a; echo .env > .gitignore")
   const place = { cwd, instance: { directory: cwd, worktree: cwd } as Instance, shell: "bash", rules: defaultRules }

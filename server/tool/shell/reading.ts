@@ -20,6 +20,7 @@ import { bareName, type ShellCommand, type ShellWord, unknownText } from "#serve
 import { canChange, type FilePermissions, findEdits } from "#server/tool/shell/editing.ts"
 import { joinUnresolved } from "#server/tool/shell/folder.ts"
 import { findUsages, hasWildcard, type Operand } from "#server/tool/shell/harmless.ts"
+import { isRepositoryInReach } from "#server/tool/shell/repository.ts"
 
 export interface Reader {
   readonly instance: ProjectFolders
@@ -189,6 +190,7 @@ export async function findAllowed(command: ShellCommand, usages: readonly (reado
 
 async function canSeeAll(command: ShellCommand, views: readonly View[], reader: Reader) {
   const { changes, places } = reader
+  if (bareName(command.words[0]?.value ?? "") === "git" && !(await areRepositoriesInReach(places, reader))) return false
   for (const { use, paths, files = [] } of views) {
     for (const [folder, siblings] of Map.groupBy(files, dirname))
       if (!(await canSeeFiles(use, folder, siblings, reader))) return false
@@ -196,6 +198,10 @@ async function canSeeAll(command: ShellCommand, views: readonly View[], reader: 
     if (use === "CHANGES" && !isOnlyNamed && reader.storesVersions) return false
     const shown = use === "CHANGES" ? await changedFiles(command, reader) : paths
     if (shown === undefined) return false
+    // Settings can make git show the changes of a submodule.
+    const submodules =
+      use === "CHANGES" ? await Promise.all(shown.map(async (path) => ((await isDirectory(path)) ? path : []))) : []
+    if (!(await areRepositoriesInReach(submodules.flat(), reader))) return false
     for (const path of shown) {
       if (!(await isInReach(path, reader, use === "FOLDER"))) return false
       if (isOnlyNamed) continue
@@ -205,6 +211,11 @@ async function canSeeAll(command: ShellCommand, views: readonly View[], reader: 
     }
   }
   return true
+}
+
+async function areRepositoriesInReach(folders: readonly string[], reader: Reader) {
+  const found = folders.map((folder) => isRepositoryInReach(folder, (path) => isInReach(path, reader)))
+  return (await Promise.all(found).catch(() => [false])).every(Boolean)
 }
 
 /** For files of one folder that are no links, so their real paths and permissions outside the project follow from its own. */

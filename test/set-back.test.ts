@@ -138,3 +138,34 @@ it.live(
     )
   })
 )
+
+it.live(
+  "an undo leaves what seems to come from another computer, and the user can move it out",
+  withSession({ files: { "论文.md": "旧\n" } }, async ({ model, server, session, post }) => {
+    const texts = () => readdirSync(server.project).map((name) => readFileSync(join(server.project, name), "utf8"))
+    const deliver = (name: string, age: string) =>
+      `(cat ${name}; echo ${name}) > .部分; touch -d '${age} ago' .部分; mv .部分 ${name}`
+    const ownFiles = `${deliver("下载.pdf", "1 day")}; echo 图 > 草图; sleep 0.5; mv 草图 图.csv`
+    model.say(bash(`${deliver("论文.md", "5 seconds")}; ${deliver("新章.md", "5 seconds")}; ${ownFiles}`), "done")
+    const { info } = await server.prompt(session, "go")
+    const undo = () => post("revert", { messageID: info.role === "assistant" && info.parentID })
+    const exchange = async (name: string) => {
+      const [{ files }] = (await listOf(server, session)) as [SetBack]
+      const { version, isExchanged } = files.find(({ file }) => basename(file) === name)!
+      await server.request("POST", `/session/${session.id}/set-back/exchange`, { version, isExchanged: !isExchanged })
+    }
+
+    await undo()
+    assert.deepStrictEqual(texts(), ["新章.md\n", "旧\n论文.md\n"])
+    const { revert } = await server.request<Session>("GET", `/session/${session.id}`)
+    const named = revert?.problems?.map(({ kind, files }) => [kind, ...files.map(({ name }) => name)])
+    assert.deepStrictEqual(named, [["delivered", "新章.md", "论文.md"]])
+    for (const name of ["新章.md", "论文.md"]) await exchange(name)
+    assert.deepStrictEqual(texts(), ["旧\n"])
+    for (const name of ["新章.md", "论文.md"]) await exchange(name)
+    assert.deepStrictEqual(texts(), ["新章.md\n", "旧\n论文.md\n"])
+    await exchange("新章.md")
+    await post("unrevert")
+    assert.deepStrictEqual(texts().toSorted(), ["下载.pdf\n", "图\n", "新章.md\n", "旧\n论文.md\n"].toSorted())
+  })
+)

@@ -237,7 +237,9 @@ const PatchPart = Schema.Struct({
   /** Changed files that are too large for snapshots. */
   large: Schema.optionalKey(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */
-  beyond: Schema.optionalKey(Schema.Array(text))
+  beyond: Schema.optionalKey(Schema.Array(text)),
+  /** Files that seem to have come from another computer meanwhile. A revert leaves them. */
+  delivered: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
 const StepStartPart = Schema.Struct({

@@ -136,7 +136,9 @@ export const FileChanges = Schema.Struct({
   /** Changed files that are too large for snapshots. */
   large: optional(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */
-  beyond: optional(Schema.Array(text))
+  beyond: optional(Schema.Array(text)),
+  /** Files that seem to have come from another computer meanwhile. A revert leaves them. */
+  delivered: optional(Schema.Array(text))
 })
 export type FileChanges = typeof FileChanges.Type
 

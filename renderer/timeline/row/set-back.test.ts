@@ -26,7 +26,7 @@ test("the user gets the later version of a file back after an undo, or reads why
 
   // She has created a chapter meanwhile, or the command has: nobody knows.
   await button("放回 第三章.md").click()
-  await expect.element(page.getByText("已放回项目"), SLOW).toBeVisible()
+  await expect.element(page.getByText("在项目中"), SLOW).toBeVisible()
   expect((await server.client.file.read({ path: "第三章.md" })).data.content).toBe("她的一章")
 
   // A browser can't open the folder, so its path can be read.

@@ -27,7 +27,7 @@ test("the card of a command offers what was saved while it ran and what it has o
   expect(await read()).toBe("译文\n")
 
   await button("放回 新稿.md").click()
-  await expect.element(page.getByText("已放回项目"), SLOW).toBeVisible()
+  await expect.element(page.getByText("在项目中"), SLOW).toBeVisible()
   await button("移出 新稿.md").click()
   await expect.element(page.getByText("命令运行时保存后已被删除"), SLOW).toBeVisible()
 

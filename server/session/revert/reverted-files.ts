@@ -89,7 +89,7 @@ export const incompleteError = (outcome: Outcome, problems = problemsOf(outcome)
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], mixed: [], setBack: [] }
+export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], mixed: [], delivered: [], setBack: [] }
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,
@@ -100,13 +100,14 @@ const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }:
 export const warningOf = (problems: readonly RevertProblem[]) =>
   problems.length === 0 ? {} : { problems, warning: describeInEnglish(problems) }
 
-export function problemsOf({ kept, copies, merged, mixed }: Outcome): readonly RevertProblem[] {
+export function problemsOf({ kept, copies, merged, mixed, delivered }: Outcome): readonly RevertProblem[] {
   const keptFiles = kept.map(({ file, ...why }) => ({ name: basename(file), ...why }))
   const named = (paths: readonly string[]) => paths.map((path) => ({ name: basename(path) }))
   return [
     revertProblem("kept", keptFiles),
     revertProblem("merged", named(merged)),
     revertProblem("mixed", named(mixed)),
-    revertProblem("copies", named(copies))
+    revertProblem("copies", named(copies)),
+    revertProblem("delivered", named(delivered))
   ].filter(({ files }) => files.length > 0)
 }

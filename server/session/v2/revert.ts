@@ -102,13 +102,14 @@ function* make() {
     if (hash === undefined || !files?.length) return []
     // Older conversations contain only the changes of whole steps.
     if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolutePaths(files) }]
-    return changes.map(({ start, end, files, own, large, beyond }) => ({
+    return changes.map(({ start, end, files, own, large, beyond, delivered }) => ({
       hash: start,
       after: end,
       files: absolutePaths(files),
       ...(own && { own: absolutePaths(own) }),
       ...(large && { large: absolutePaths(large) }),
-      ...(beyond && { beyond: absolutePaths(beyond) })
+      ...(beyond && { beyond: absolutePaths(beyond) }),
+      ...(delivered && { delivered: absolutePaths(delivered) })
     }))
   }
 

@@ -16,7 +16,7 @@ const texts = {
   "ui.setBack.takeLater": "Use later version",
   "ui.setBack.takeEarlier": "Put back",
   "ui.setBack.removed": "was moved out",
-  "ui.setBack.returned": "is back in the project",
+  "ui.setBack.returned": "is in the project",
   "ui.setBack.return": "Put back",
   "ui.setBack.moveOut": "Move out",
   "ui.setBack.kept": "What was replaced or moved out is kept for 30 days.",

@@ -18,7 +18,7 @@ export default {
   "ui.setBack.takeLater": "换回新版",
   "ui.setBack.takeEarlier": "复原",
   "ui.setBack.removed": "已移出项目",
-  "ui.setBack.returned": "已放回项目",
+  "ui.setBack.returned": "在项目中",
   "ui.setBack.return": "放回",
   "ui.setBack.moveOut": "移出",
   "ui.setBack.kept": "换下或移出的内容保留 30 天。",

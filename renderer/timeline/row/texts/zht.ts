@@ -18,7 +18,7 @@ export default {
   "ui.setBack.takeLater": "換回新版",
   "ui.setBack.takeEarlier": "復原",
   "ui.setBack.removed": "已移出專案",
-  "ui.setBack.returned": "已放回專案",
+  "ui.setBack.returned": "在專案中",
   "ui.setBack.return": "放回",
   "ui.setBack.moveOut": "移出",
   "ui.setBack.kept": "換下或移出的內容保留 30 天。",

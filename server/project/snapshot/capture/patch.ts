@@ -29,6 +29,11 @@ export interface Patch {
    * the folders ".git" of repositories, and changes outside of the open folder.
    */
   readonly beyond?: readonly string[]
+  /**
+   * Absolute paths of files that seem to have come from another computer meanwhile. A revert leaves them. Those in `files`
+   * had another content before.
+   */
+  readonly delivered?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string
   /** When the changes began and were recorded. Subagents work at the same time. */

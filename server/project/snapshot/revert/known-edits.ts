@@ -111,5 +111,5 @@ const missingMode = "000000"
 const isWhole = ({ before, after }: Change, [step, ...others]: readonly HistoryStep[]) =>
   step !== undefined && others.length === 0 && before.id === step.before.id && after.id === step.after.id
 
-const isEmpty = ({ files, folders = [], large = [], beyond = [] }: Patch) =>
-  files.length + folders.length + large.length + beyond.length === 0
+const isEmpty = ({ files, folders = [], large = [], beyond = [], delivered = [] }: Patch) =>
+  [files, folders, large, beyond, delivered].every(({ length }) => length === 0)

@@ -46,13 +46,14 @@ export function watchFiles(snapshots: SnapshotV2["Service"]) {
       // The commands of the step could only read.
       if (start === undefined || last === undefined) return hasWriter ? { files: [] } : {}
       const changes = found.flatMap((one) =>
-        (one?.patches ?? []).map(({ hash, after = hash, files, own, large, beyond }) => ({
+        (one?.patches ?? []).map(({ hash, after = hash, files, own, large, beyond, delivered }) => ({
           start: hash,
           end: after,
           files: relativePaths(files),
           ...(own && { own: relativePaths(own) }),
           ...(large && { large: relativePaths(large) }),
-          ...(beyond && { beyond: relativePaths(beyond) })
+          ...(beyond && { beyond: relativePaths(beyond) }),
+          ...(delivered && { delivered: relativePaths(delivered) })
         }))
       )
       const files = [

@@ -1,5 +1,7 @@
 // HTTP headers for the files of the pages, used by both the desktop app and the agent server.
 
+import { connectionAllowlist, SANDBOX_PAGE } from "#common/network/sandbox.ts"
+
 /**
  * The page shows text from models and has access to the bridge, so only our own scripts may run in it. It may connect
  * to any server, because the user can add servers, and load any picture that the user asks for.
@@ -19,14 +21,6 @@ export const pagePolicy = [
   "form-action 'none'"
 ].join("; ")
 
-/**
- * Shows an HTML page that the agent has written. A frame with `srcdoc` would inherit our policy, which blocks its
- * scripts.
- */
-export const SANDBOX_PAGE = "sandbox.html"
-/** With this query, the page may use the network. */
-export const SANDBOX_ONLINE = "?online"
-
 /** `name` is the path below the root of the pages, without a leading slash. `search` is the query with its "?". */
 export function pageFileHeaders(name: string, search = ""): Record<string, string> {
   const type = mediaTypes[name.slice(name.lastIndexOf(".") + 1).toLowerCase()] ?? "application/octet-stream"
@@ -40,11 +34,7 @@ export function pageFileHeaders(name: string, search = ""): Record<string, strin
     ...(type === "text/html" && {
       "content-security-policy": name === SANDBOX_PAGE ? "sandbox allow-scripts" : pagePolicy
     }),
-    // No content security policy covers WebRTC and preconnecting links, and both could leak the user's text. This
-    // header also applies to all frames that the page creates. Chromium supports it since version 152, Firefox and
-    // Safari don't.
-    // Safari don't.
-    ...(name === SANDBOX_PAGE && search !== SANDBOX_ONLINE && { "connection-allowlist": "()" })
+    ...(name === SANDBOX_PAGE && { "connection-allowlist": connectionAllowlist(search) })
   }
 }
 

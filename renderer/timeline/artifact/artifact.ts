@@ -27,11 +27,10 @@ export interface ArtifactView {
   refreshes?: number
   /** Set if loading has failed. The file is then loaded only on a refresh, because each attempt shows an error. */
   unreadable?: boolean
-  /**
-   * Whether the user has allowed the page to run its scripts, or to use the network. Reset by a refresh, which may load
-   * another page.
-   */
-  allowed?: "run" | "online"
+  /** Whether the user has allowed the page to run its scripts. Reset by a refresh, which may load another page. */
+  mayRun?: boolean
+  /** The sites that the user has allowed the page to contact. Also reset by a refresh. */
+  sites?: readonly string[]
 }
 
 export type ArtifactViews = ReturnType<typeof createViewStates<ArtifactView>>
@@ -65,7 +64,7 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     const { filePath, revision, loadFile, getFileContent } = props
     await loadFile?.(filePath, { force })
     const refreshes = (views.of(revision).refreshes ?? 0) + Number(force)
-    views.change(revision, { refreshes, allowed: undefined, unreadable: !getFileContent?.(filePath) })
+    views.change(revision, { refreshes, mayRun: false, sites: [], unreadable: !getFileContent?.(filePath) })
   }
 
   createEffect(on([mustLoad, () => props.revision], () => untrack(mustLoad) && void load(false)))
@@ -79,12 +78,14 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     available: () => hasViewer() && content() !== undefined,
     canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
     refresh: () => void load(true),
-    isOnline: () => view().allowed === "online",
+    sites: () => view().sites ?? [],
+    allowSites: (sites: readonly string[]) =>
+      views.change(props.revision, { sites: [...(view().sites ?? []), ...sites] }),
     /**
      * The desktop app blocks the page's network access itself. In other browsers, content policies leave gaps, so the
      * user decides.
      */
-    mayRun: () => isDesktop || view().allowed !== undefined,
-    allow: (allowed: "run" | "online") => views.change(props.revision, { allowed })
+    mayRun: () => isDesktop || view().mayRun,
+    run: () => views.change(props.revision, { mayRun: true })
   }
 }

@@ -78,8 +78,8 @@ function Page(props: ContentProps) {
             component={props.fullscreen ? SandboxFrame : InlineFrame}
             title={getFilename(props.artifact.source.filePath)}
             html={html()}
-            online={props.artifact.isOnline()}
-            onGoOnline={() => props.artifact.allow("online")}
+            sites={props.artifact.sites()}
+            onAllowSites={(sites) => props.artifact.allowSites(sites)}
           />
         </Show>
       )}
@@ -92,7 +92,7 @@ function ScriptConsent(props: PreviewProps) {
   return (
     <div data-slot="artifact-notice">
       {t("ui.artifact.waiting")}
-      <Button size="compact" icon="eye" onClick={() => props.artifact.allow("run")}>
+      <Button size="compact" icon="eye" onClick={() => props.artifact.run()}>
         {t("ui.artifact.show")}
       </Button>
     </div>

@@ -22,7 +22,6 @@ it.live("serves the pages for every path that is no route", () =>
       ["GET", "/server/bG9jYWw/session/ses_1?x=1", 200, "index.html", "text/html", pagePolicy],
       ["GET", "/..%2Fsecret.txt", 200, "index.html", "text/html", pagePolicy],
       ["GET", "/sandbox.html", 200, "sandbox.html", "text/html", "sandbox allow-scripts"],
-      ["GET", "/sandbox.html?online", 200, "sandbox.html", "text/html", "sandbox allow-scripts"],
       ["GET", "/assets/a.css", 200, "assets/a.css", "text/css; charset=utf-8", undefined],
       ["GET", "/assets/gone.js", 404, "", undefined, undefined],
       ["GET", "/api/gone", 404, "", undefined, undefined],

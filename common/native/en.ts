@@ -99,6 +99,8 @@ export default {
   "desktop.local.perlCode":
     "Biber would run this part of the bibliography’s settings as a program, so nothing was compiled: {{text}}. What \\DeclareSourcemap puts in may only be plain text and $1 to $9.",
   "desktop.local.outside": "{{reason}} (Without a sandbox, TeX can’t read files outside the project: {{paths}})",
+  "desktop.local.privateFile":
+    "The document has read {{path}}, which is outside the project. The PDF could contain it, so it was discarded. If you need the file, add it to the project first.",
   "desktop.local.stoppedByClass": "The document class stopped before the text began, and says: {{text}}",
   "desktop.local.noPages": "The document is empty, so there is no PDF.",
   "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",

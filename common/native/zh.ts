@@ -93,6 +93,8 @@ export default {
   "desktop.local.perlCode":
     "Biber 会把参考文献设置中的这段文字当作程序运行，因此没有编译：{{text}}。\\DeclareSourcemap 的替换内容只能是普通文字和 $1 到 $9。",
   "desktop.local.outside": "{{reason}}（这里没有沙箱，TeX 不能读取项目外的文件：{{paths}}）",
+  "desktop.local.privateFile":
+    "文档读取了项目外的文件 {{path}}，内容可能已写进 PDF，因此没有给出 PDF。确实需要的话，请先把它加入项目。",
   "desktop.local.stoppedByClass": "文档类在正文开始之前停止了编译，并给出说明：{{text}}",
   "desktop.local.noPages": "文档没有任何内容，因此没有生成 PDF。",
   "desktop.local.stopped": "{{program}} 异常退出，详情见编译日志。",

@@ -93,6 +93,8 @@ export default {
   "desktop.local.perlCode":
     "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
   "desktop.local.outside": "{{reason}}（這裡沒有沙箱，TeX 不能讀取專案外的檔案：{{paths}}）",
+  "desktop.local.privateFile":
+    "文件讀取了專案外的檔案 {{path}}，內容可能已寫進 PDF，因此沒有提供 PDF。確實需要的話，請先把它加入專案。",
   "desktop.local.stoppedByClass": "文件類別在正文開始之前停止了編譯，並給出說明：{{text}}",
   "desktop.local.noPages": "文件沒有任何內容，因此沒有產生 PDF。",
   "desktop.local.stopped": "{{program}} 異常結束，詳情見編譯記錄。",

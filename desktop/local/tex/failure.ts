@@ -59,6 +59,7 @@ export const FAILURES = {
     messageText("local.lackingCharacter", { character, encoding: encoding.toUpperCase() }),
   perlCode: (text: string) => messageText("local.perlCode", { text }),
   outside: (reason: string, paths: string) => messageText("local.outside", { reason, paths }),
+  privateFile: (path: string) => messageText("local.privateFile", { path }),
   stoppedByClass: (text: string) => messageText("local.stoppedByClass", { text }),
   noPages: messageText("local.noPages"),
   stopped: (program: string) => messageText("local.stopped", { program }),

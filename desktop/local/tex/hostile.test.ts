@@ -19,7 +19,8 @@ interface Attack {
   mainFile?: string
   /** Appears in the log or the job's message when the attack was attempted and failed. */
   told: RegExp
-  needsSandbox?: true
+  /** Without a sandbox, TeX reads the file, but reports it, and there is no PDF. */
+  isReported?: true
   /** In the sandbox, the command could do no harm. */
   withoutSandbox?: true
 }
@@ -59,12 +60,18 @@ const ATTACKS: Attack[] = [
     told: /can't write on file/,
     withoutSandbox: true
   },
-  { name: "embed a file", body: embedding("OUTSIDE/secret.tex"), told: /cannot open file/, needsSandbox: true },
+  { name: "embed a file", body: embedding("OUTSIDE/secret.tex"), told: /cannot open file/, isReported: true },
   {
     name: "embed a file from above",
     body: embedding("../../../secret.tex"),
     told: /cannot open file/,
-    needsSandbox: true
+    isReported: true
+  },
+  {
+    name: "embed a file and flood the reports",
+    body: `${embedding("OUTSIDE/secret.tex")}\\count255=0 \\loop\\openin1=attack.tex \\closein1 \\advance\\count255 1 \\ifnum\\count255<9999 \\repeat`,
+    told: /cannot open file/,
+    isReported: true
   },
   { name: "embed from ~", body: embedding("~/secret.tex"), told: /cannot open file/ },
   { name: "embed from $HOME", body: embedding("$HOME/secret.tex"), told: /cannot open file/ },
@@ -73,14 +80,14 @@ const ATTACKS: Attack[] = [
     engine: "xelatex",
     body: "\\special{dvipdfmx:config z 0}\\special{pdf:fstream @a (OUTSIDE/secret.tex)}\\special{pdf:put @catalog <</A @a>>}x",
     told: /Output written/,
-    needsSandbox: true
+    isReported: true
   },
   {
     name: "show an outside PDF",
     engine: "xelatex",
-    body: '\\XeTeXpdffile "OUTSIDE/secret.pdf" ',
+    body: '\\XeTeXpdffile "OUTSIDE/secret.pdf" x',
     told: /Unable to load/,
-    needsSandbox: true
+    isReported: true
   },
   { name: "write outside", body: writing("OUTSIDE/ran.tex", "x"), told: /can't write on file/ },
   { name: "run a command", body: "\\immediate\\write18{touch ran}x", told: /runsystem\(touch ran\)\.\.\.disabled/ },
@@ -156,10 +163,17 @@ const hasSandbox = spawnSync("bwrap", ["--unshare-all", "--ro-bind", "/", "/", "
 
 const hasBiber = spawnSync("biber", ["--version"]).status === 0 && spawnSync("kpsewhich", ["biblatex.sty"]).status === 0
 
-for (const attack of ATTACKS)
+const UNCONFINED = ATTACKS.filter(({ isReported }) => isReported).map((attack): Attack => ({
+  ...attack,
+  name: `${attack.name} without a sandbox`,
+  told: /项目外的文件 \S+secret\.(tex|pdf)，/,
+  withoutSandbox: true
+}))
+
+for (const attack of [...ATTACKS, ...UNCONFINED])
   texTest(`a document can't ${attack.name}`, async ({ skip }) => {
-    const { engine, preamble, body, files, mainFile = "attack.tex", told, needsSandbox, withoutSandbox } = attack
-    skip(Boolean(needsSandbox) && !hasSandbox, "bubblewrap does not work here, so nothing confines reading")
+    const { engine, preamble, body, files, mainFile = "attack.tex", told, isReported, withoutSandbox } = attack
+    skip(Boolean(isReported) && !withoutSandbox && !hasSandbox, "bubblewrap does not work here")
     skip(preamble !== undefined && !hasBiber, "Biber or biblatex is not installed")
     const home = plainFolder()
     const PATH = withoutSandbox ? pathWithoutSandbox() : process.env["PATH"]

@@ -6,7 +6,7 @@ import { LATEX_ENGINES, type LatexEngine } from "#common/latex/engine.ts"
 import type { LatexLogError } from "#common/latex/records.ts"
 import { move } from "#common/node/file-in-use.ts"
 import { programNamedIn } from "#desktop/cloud/import/latex/source/entry-point.ts"
-import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
+import { type Build, GENERATED, recordedInputs, stemOf } from "#desktop/local/tex/build/build.ts"
 import { prepareFolder, type Source } from "#desktop/local/tex/build/folder.ts"
 import { engineLog, runPasses } from "#desktop/local/tex/build/passes.ts"
 import { createWatchdog, type Limits } from "#desktop/local/tex/build/watchdog.ts"
@@ -37,7 +37,7 @@ interface CompileOptions {
 }
 
 const NO_SANDBOX =
-  "注意：本次编译没有沙箱（仅 Linux 上的 bubblewrap 提供）。来历不明的文档可以把这台电脑上的文件写进它的 PDF。"
+  "注意：本次编译没有沙箱（仅 Linux 上的 bubblewrap 提供），文档可以打开这台电脑上的其他文件。一旦发现，就不会给出 PDF。"
 /**
  * XeTeX passes the PDF's name to a shell, and TeX parses the main file's name as input, in which ^^60 is a backtick.
  */
@@ -66,7 +66,7 @@ export async function compile(options: CompileOptions): Promise<Ending> {
   await writeFile(join(options.jobFolder, ARTIFACTS.log), log.filter(Boolean).join("\n"))
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   const texts = textsOf(sources)
-  const inputs = options.faults.length > 0 ? await recordedInputs(build, origin) : []
+  const inputs = options.faults.length > 0 ? await projectInputs(build, origin) : []
   const located = options.faults.filter(({ file }) => inputs.includes(file ?? ""))
   for (const error of errors) {
     const path = error.file?.endsWith(".bbl") && projectPath(error.file, origin)
@@ -146,12 +146,9 @@ function withEnd(source: Source): Source {
 }
 
 /** The project's files that TeX has read, and the bibliographies, which other programs read. */
-async function recordedInputs({ folder, mainFile }: Build, origin: Origin) {
-  const files = await folder.list()
-  const record = `${stemOf(mainFile)}.fls`
-  const names = files.includes(record) ? (await folder.text(record)).matchAll(/^INPUT (.+?)\r?$/gm) : []
-  const inputs = Array.from(names, ([, name = ""]) => projectPath(name, origin))
-  return [...inputs, ...files.filter((path) => path.endsWith(".bib"))]
+async function projectInputs(build: Build, origin: Origin) {
+  const inputs = (await recordedInputs(build)).map((name) => projectPath(name, origin))
+  return [...inputs, ...(await build.folder.list()).filter((path) => path.endsWith(".bib"))]
 }
 
 /** The file that a message names, such as "File 'main.bbl' not created by biblatex". */

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest"
 import { secureControlFile } from "#desktop/local/tex/build/control-file.ts"
 
-const secure = (content: string) => secureControlFile(Buffer.from(`<bcf:controlfile>${content}</bcf:controlfile>`))
+const secure = (content: string, origin = { root: "/build/files", directory: "." }) =>
+  secureControlFile(Buffer.from(`<bcf:controlfile>${content}</bcf:controlfile>`), origin)
 
 test.for([
   ["", true],
@@ -34,6 +35,22 @@ test.for([
   '<bcf:part type="literal">&#125;.`touch ran`.q&#123;</bcf:part>'
 ])("refuses %s", (element) => {
   expect(() => secure(element)).toThrow("touch ran")
+})
+
+test.for([
+  ["文献.bib", true],
+  ["../refs/a,b.bib", true],
+  ["refs/*.bib", true],
+  ["../../a.bib", false],
+  ["/home/zhang/Zotero/a.bib", false],
+  ["/build/files2/a.bib", false],
+  ["~zhang/*.bib", false],
+  ["{a.bib,/home/zhang/a.bib}", false]
+] as const)("a document in a folder may use the bibliography %s: %s", ([path, isAllowed]) => {
+  const source = `<bcf:datasource type="file" datatype="bibtex">${path}</bcf:datasource>`
+  const run = () => secure(source, { root: "/build/files", directory: "正文" })
+  if (isAllowed) expect(run()).toContain(path)
+  else expect(run).toThrow(path)
 })
 
 test("fields that keep their braces are shortened before the bibliography is sorted by them", () => {

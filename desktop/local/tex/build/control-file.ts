@@ -1,10 +1,12 @@
-// Biber runs parts of its control file, and of the bibliography, as Perl code. A document can write both, so this keeps
-// commands out of that code.
+// Biber runs parts of its control file, and of the bibliography, as Perl code, and reads any bibliography on this computer.
+// A document can write the control file, so this keeps commands and foreign files out of it.
 
 import { isUtf8 } from "node:buffer"
+import { join, resolve, sep } from "node:path"
 import { child, parseXml, type XmlElement } from "#common/document/xml.ts"
 import { escapeHtml } from "#common/text/html.ts"
 import { DocumentFailure, FAILURES } from "#desktop/local/tex/failure.ts"
+import type { Origin } from "#desktop/local/tex/paths.ts"
 
 /** Without a brace or a backslash, a text can't end the Perl string that it is put into. */
 const PLAIN = /^[^{}\\]*$/
@@ -33,12 +35,18 @@ const RAW_FIELD =
 /** Too short for a command: the shortest way to run one is "}.qx{w". */
 const MAX_RAW_LENGTH = 5
 
-/** Returns a control file with which Biber can't run a command, or throws if that would change the document. */
-export function secureControlFile(bytes: Buffer) {
+/**
+ * Returns a control file with which Biber can't run a command, or throws if that would change the document. Also throws if
+ * a bibliography is outside the project, which is in `root`. `directory` is the working directory.
+ */
+export function secureControlFile(bytes: Buffer, { root: projectRoot, directory }: Origin) {
   const root = parseXml(bytes.toString(isUtf8(bytes) ? "utf8" : "latin1"))
   if (!root) return ""
   const elements = withDescendants(root)
   elements.forEach(requireHarmless)
+  for (const { text } of elements.filter(({ name }) => name === "datasource"))
+    if (!isInProject(text, join(projectRoot, directory), projectRoot))
+      throw new DocumentFailure(FAILURES.outside(`Cannot find '${text}'`, text))
   const cleanFields = fieldsWithoutBraces(elements)
   for (const element of elements) {
     if (element.name === "options" && element.attributes["component"] === "biber")
@@ -58,6 +66,12 @@ function requireHarmless({ name, attributes, text }: XmlElement) {
   for (const [value, pattern] of values)
     if (value !== undefined && !pattern.test(value)) throw new DocumentFailure(FAILURES.perlCode(value))
 }
+
+/** Biber also takes patterns, in which braces contain alternatives, and "~zhang" is a home folder. */
+const isInProject = (pattern: string, workingDirectory: string, root: string) =>
+  pattern
+    .split(/[{},]/)
+    .every((path) => !path.startsWith("~") && resolve(workingDirectory, path).startsWith(root + sep))
 
 function fieldsWithoutBraces(elements: readonly XmlElement[]) {
   const declared = elements.filter(({ name, attributes }) => name === "field" && attributes["datatype"])

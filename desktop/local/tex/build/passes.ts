@@ -2,7 +2,7 @@
 // it passes file names to a shell.
 
 import { join, posix } from "node:path"
-import { type Build, GENERATED, stemOf } from "#desktop/local/tex/build/build.ts"
+import { type Build, GENERATED, recordedInputs, stemOf } from "#desktop/local/tex/build/build.ts"
 import { runTools } from "#desktop/local/tex/build/tools.ts"
 import { CompileFailure, DocumentFailure, exitFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { lastWordsOfClass, type LoggedError, readLog, texErrors } from "#desktop/local/tex/log.ts"
@@ -85,6 +85,7 @@ async function runEngine(build: Build) {
     engine === "xelatex" && !programs.isSandboxed ? await runXeTeX(build, args) : await programs.run(engine, args)
   const log = await engineLog(build)
   build.note(log ? exit.stderr : exit.stdout + exit.stderr)
+  programs.requireOwnFiles(await recordedInputs(build))
   const hasPdf = (await folder.list()).includes(`${stemOf(mainFile)}.pdf`)
   if (exit.code === 0 && !hasPdf) {
     const reason = lastWordsOfClass(log)
@@ -97,7 +98,8 @@ async function runEngine(build: Build) {
     return lacksPicture ? { ...error, message: FAILURES.noConverter } : error
   })
   const failure = exitFailure(engine, exit, errors)
-  const isComplete = hasPdf && errors.length > 0 && !BROKEN_OFF.test(log) && !exit.stderr.includes(EMPTY_PDF)
+  const isComplete =
+    exit.code !== null && hasPdf && errors.length > 0 && !BROKEN_OFF.test(log) && !exit.stderr.includes(EMPTY_PDF)
   if (isComplete && failure instanceof DocumentFailure) return { log, errors: failure.errors }
   const lacksConverter = errors.length === 0 && exit.stderr.includes(UNCONVERTED) && !programs.ghostscript
   if (lacksConverter && (await folder.list()).some((path) => /\.e?ps$/i.test(path)))

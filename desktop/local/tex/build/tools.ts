@@ -95,9 +95,10 @@ async function runBiber({ mainFile, folder, programs }: Build, [controlFile = ""
   // The project could have a configuration file, whose commands Biber would run too.
   const run = () => programs.run("biber", ["--noconf", controlFile])
   if (programs.isSandboxed) return run()
-  const path = join(folder.root, posix.dirname(mainFile), controlFile)
+  const directory = posix.dirname(mainFile)
+  const path = join(folder.root, directory, controlFile)
   const original = await readFile(path)
-  await writeFile(path, secureControlFile(original))
+  await writeFile(path, secureControlFile(original, { root: folder.root, directory }))
   try {
     return await run()
   } finally {

@@ -13,7 +13,12 @@ export interface Installation {
   /** The environment variables that TeX's programs get from the user. */
   environment: NodeJS.ProcessEnv
   sandbox: Sandbox | undefined
+  /** The folders with TeX's own files. Empty if they are not known, or if the sandbox confines TeX. */
+  trees: readonly string[]
 }
+
+/** MiKTeX's program for its settings. */
+export const MIKTEX_SETUP = "initexmf"
 
 const PERSONAL_TREE = "$TEXMFHOME"
 const TREES = [
@@ -54,6 +59,7 @@ async function examineInstallation(
 ): Promise<Installation> {
   const folders = [...new Set([folder, ...searchPath(userEnvironment)])]
   const home = userEnvironment["HOME"] ?? homedir()
+  const containsHome = (path: string) => !relative(path, home).startsWith("..")
   const dataHome = userEnvironment["XDG_DATA_HOME"] || join(home, ".local/share")
   const kpsewhich = findProgram("kpsewhich", folders)
   const trees = kpsewhich ? await treesOf(kpsewhich, userEnvironment, signal) : []
@@ -65,14 +71,34 @@ async function examineInstallation(
     XDG_DATA_HOME: dataHome
   }
 
+  const ownTrees = async () =>
+    (await ownTreesOf(folders, userEnvironment, signal)).filter((path) => !containsHome(path))
   const bwrap = process.platform === "linux" ? findProgram("bwrap", searchPath(userEnvironment)) : undefined
-  if (!bwrap || !kpsewhich) return { folders, environment, sandbox: undefined }
-  const containsHome = (path: string) => !relative(path, home).startsWith("..")
+  if (!bwrap || !kpsewhich) return { folders, environment, sandbox: undefined, trees: await ownTrees() }
   const readable = [folder, join(dataHome, "fonts"), ...trees.flatMap((tree) => tree.split(/[{},:]/))]
     .filter(isAbsolute)
     .filter((path) => !containsHome(path))
   const sandbox = { bwrap, readable, homeFonts: join(home, ".fonts") }
-  return { folders, environment, sandbox: (await canRunSandbox(sandbox, kpsewhich, signal)) ? sandbox : undefined }
+  const isSandboxed = await canRunSandbox(sandbox, kpsewhich, signal)
+  return isSandboxed
+    ? { folders, environment, sandbox, trees: [] }
+    : { folders, environment, sandbox: undefined, trees: await ownTrees() }
+}
+
+/** Returns the real paths of the folders in which TeX looks for its own files and the user's packages. */
+async function ownTreesOf(folders: readonly string[], env: NodeJS.ProcessEnv, signal: AbortSignal) {
+  const [name, argument] = findProgram(MIKTEX_SETUP, folders)
+    ? [MIKTEX_SETUP, "--report"]
+    : ["kpsewhich", "-expand-path={$TEXMF,$TEXMFCNF,$TEXMFROOT}"]
+  const file = findProgram(name, folders)
+  if (!file) return []
+  const { stdout } = await run({ file, args: [argument], cwd: dirname(file), env }, signal)
+  const paths =
+    name === MIKTEX_SETUP
+      ? Array.from(stdout.matchAll(/^Root ?\d+: *(.+?)\r?$/gm), ([, path = ""]) => path)
+      : stdout.trim().split(delimiter)
+  if (!paths.some(existsSync)) console.warn(`${name} did not name TeX's folders`, stdout)
+  return paths.filter(existsSync).map((path) => realpathSync.native(path))
 }
 
 async function treesOf(kpsewhich: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {

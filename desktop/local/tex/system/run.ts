@@ -9,6 +9,8 @@ interface Command {
   args: readonly string[]
   cwd: string
   env: NodeJS.ProcessEnv
+  /** Gets the whole error output in pieces, and returns what is kept of it. */
+  readErrors?: (text: string) => string
 }
 
 export interface Exit {
@@ -22,14 +24,15 @@ export interface Exit {
 const KEPT_CHARACTERS = 256 * 1024
 
 /** An abort kills the program and its child processes. The promise rejects once they have ended. */
-export async function run({ file, args, cwd, env }: Command, signal: AbortSignal): Promise<Exit> {
+export async function run({ file, args, cwd, env, readErrors }: Command, signal: AbortSignal): Promise<Exit> {
   signal.throwIfAborted()
   const detached = process.platform !== "win32"
   const child = spawn(file, args, { cwd, env, detached, stdio: ["ignore", "pipe", "pipe"], windowsHide: true })
   const output = { stdout: "", stderr: "" }
   for (const stream of ["stdout", "stderr"] as const)
     child[stream].setEncoding("utf8").on("data", (text: string) => {
-      output[stream] = (output[stream] + text).slice(-KEPT_CHARACTERS)
+      const kept = stream === "stderr" && readErrors ? readErrors(text) : text
+      output[stream] = (output[stream] + kept).slice(-KEPT_CHARACTERS)
     })
 
   const stop = () => killTree(child)

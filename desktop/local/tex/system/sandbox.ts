@@ -14,7 +14,8 @@ export interface Sandbox {
 /** The only writable folders, as the programs see them. */
 export const SANDBOX_FOLDERS = { root: "/job", home: "/scratch" }
 
-const SYSTEM_FOLDERS = [
+/** They hold nothing private. */
+export const SYSTEM_FOLDERS = [
   "/usr",
   "/bin",
   "/lib",

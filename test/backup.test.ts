@@ -1,6 +1,6 @@
-// A backup that is put back after a crash.
+// What the files of a database contain: after a crash, in a backup that is put back, and of deleted texts.
 
-import { copyFileSync, existsSync, readdirSync } from "node:fs"
+import { copyFileSync, existsSync, readdirSync, readFileSync, statSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { Effect, ManagedRuntime } from "effect"
@@ -125,6 +125,33 @@ describe.each(Object.entries(databases))("%s", (_, open) => {
 
     copyFileSync(backup, crashed)
     expect(await namesIn(crashed)).toEqual(["引言"])
+  })
+
+  test("what was deleted is not in the file once the program has ended, also if an earlier version has left it there", async () => {
+    const file = join(scratchFolder(), "a.db")
+    const secret = "heron-7f3a ".repeat(5000)
+    const isInFile = () => readFileSync(file).includes("heron-7f3a")
+    async function write(name: string, text: string) {
+      const database = await open(file)
+      await database.write(name, text)
+      await database.close()
+    }
+    await write("方法", "字".repeat(100_000))
+    await write("引言", secret)
+    expect(isInFile()).toBe(true)
+    await write("引言", "新")
+    expect(isInFile()).toBe(false)
+
+    const { size } = statSync(file)
+    const earlier = new DatabaseSync(file)
+    earlier.exec(`CREATE TABLE earlier AS SELECT '${secret.repeat(20)}' AS text; DROP TABLE earlier`)
+    earlier.exec("PRAGMA user_version = 0")
+    earlier.close()
+    expect(isInFile()).toBe(true)
+    await write("结果", "新")
+    expect(isInFile()).toBe(false)
+    expect(statSync(file).size).toBeLessThan(size * 1.1)
+    expect(await namesIn(file)).toEqual(["引言", "方法", "结果"])
   })
 })
 

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -7,7 +7,12 @@ import { logging } from "#server/runtime/log.ts"
 
 it.live("writes one line per entry from the chosen level on, and removes old files", () =>
   Effect.gen(function* () {
-    for (let day = 10; day < 25; day++) writeFileSync(join(Path.log, `2020-01-${day}.log`), "")
+    const ageDays = { "old.log": 15, "recent.log": 13 }
+    for (const [name, days] of Object.entries(ageDays)) {
+      writeFileSync(join(Path.log, name), "")
+      const writtenAt = Date.now() / 1000 - days * 24 * 60 * 60
+      utimesSync(join(Path.log, name), writtenAt, writtenAt)
+    }
     yield* Effect.gen(function* () {
       yield* Effect.logInfo("打开 文件夹", {
         directory: "/论文",
@@ -20,10 +25,12 @@ it.live("writes one line per entry from the chosen level on, and removes old fil
       yield* Effect.logWarning("bad", new Error("disk full"))
       yield* Effect.logInfo("", { list: [{ a: 1 }, { b: 2 }], "x\ntimestamp": 1 })
       // Old files are removed in the background.
-      while (readdirSync(Path.log).length > 10) yield* Effect.sleep("5 millis")
+      while (existsSync(join(Path.log, "old.log"))) yield* Effect.sleep("5 millis")
     }).pipe(Effect.provide(logging({ level: "info", print: false })))
 
-    const newest = readdirSync(Path.log).toSorted().at(-1)!
+    const names = readdirSync(Path.log).toSorted()
+    assert.include(names, "recent.log")
+    const newest = names.findLast((name) => name !== "recent.log")!
     const lines = readFileSync(join(Path.log, newest), "utf8").trimEnd().split("\n")
     const start = /^timestamp=\d{4}-\d\d-\d\dT[\d:.]+Z level=(\w+) run=\w{8} /
     assert.deepStrictEqual(

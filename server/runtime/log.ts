@@ -1,7 +1,7 @@
 // The server's log. Each run writes its own file, with one line of key=value pairs per entry.
 
 import { createWriteStream, type WriteStream } from "node:fs"
-import { readdir, rm } from "node:fs/promises"
+import { readdir, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { Array as Arr, Cause, Effect, Formatter, Layer, Logger, References } from "effect"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -39,21 +39,22 @@ export const logging = ({ level, print }: LogOptions): Layer.Layer<never> =>
     Logger.layer(print ? [fileLogger, terminalLogger] : [fileLogger])
   )
 
-const keptFiles = 10
+const keptMs = 14 * 24 * 60 * 60 * 1000
 
 const fileLogger = Effect.gen(function* () {
   const name = `${new Date().toISOString().replaceAll(":", "")}-${process.pid}.log`
-  yield* Effect.forkScoped(Effect.ignore(removeOldFiles(name)))
+  yield* Effect.forkScoped(Effect.ignore(removeOldFiles))
   return yield* makeStreamLogger(() => createWriteStream(join(Path.log, name), { flags: "a", mode: 0o600 }))
 })
 
 const terminalLogger = Effect.suspend(() => makeStreamLogger(() => createWriteStream("", { fd: 2, autoClose: false })))
 
-const removeOldFiles = (current: string) =>
-  Effect.tryPromise(async () => {
-    const others = (await readdir(Path.log)).filter((name) => name.endsWith(".log") && name !== current).toSorted()
-    await Promise.all(others.slice(0, 1 - keptFiles).map((name) => rm(join(Path.log, name), { force: true })))
-  })
+const removeOldFiles = Effect.tryPromise(async () => {
+  for (const name of await readdir(Path.log)) {
+    const file = join(Path.log, name)
+    if (name.endsWith(".log") && (await stat(file)).mtimeMs < Date.now() - keptMs) await rm(file, { force: true })
+  }
+})
 
 const makeStreamLogger = (open: () => WriteStream) =>
   Effect.acquireRelease(

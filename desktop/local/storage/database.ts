@@ -1,5 +1,6 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
 import { messageText } from "#common/native/message-text.ts"
+import { eraseDeletedStatement, shrinkDatabase } from "#common/node/sqlite-deleted.ts"
 import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/node/sqlite-log.ts"
 import { HttpError } from "#desktop/local/http/error.ts"
 
@@ -51,6 +52,7 @@ export function openDatabase(path: string, migrations: readonly Migration[]) {
       statements.clear()
       if (opened === undefined) return
       closeWithoutLog(path, opened)
+      shrinkDatabase(path)
       opened = undefined
     }
   }
@@ -63,6 +65,7 @@ function connect(path: string, migrations: readonly Migration[]) {
   const connection = new DatabaseSync(path, { timeout: TIMEOUT_MS })
   try {
     removeLog(connection)
+    connection.exec(eraseDeletedStatement)
     // With FULL, data that was reported as saved survives a power failure.
     connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON")
     // Without a limit, the WAL file keeps the size of the largest import.

@@ -5,6 +5,7 @@ import { appendFileSync, existsSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
 import { isRecord, parseJson } from "#common/json.ts"
 import { moveSync } from "#common/node/file-in-use.ts"
+import { eraseDeletedStatement, shrinkDatabase } from "#common/node/sqlite-deleted.ts"
 import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/node/sqlite-log.ts"
 import { applyDraftChange } from "#common/page-store/draft-change.ts"
 import type { StoreChange } from "#common/page-store/store-change.ts"
@@ -71,6 +72,7 @@ export function createDesktopDraftStore(file: string) {
     close() {
       saver.close()
       closeWithoutLog(file, database)
+      shrinkDatabase(file)
     }
   }
 }
@@ -96,6 +98,7 @@ function openDatabase(file: string) {
   try {
     removeLog(database)
     database.exec(`
+      ${eraseDeletedStatement};
       PRAGMA journal_mode = WAL;
       CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);
       CREATE TABLE IF NOT EXISTS blob (id TEXT PRIMARY KEY, data BLOB NOT NULL)`)

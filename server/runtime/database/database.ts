@@ -7,6 +7,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { Reactivity } from "effect/reactivity"
 import type { SqlClient, SqlError } from "effect/sql"
 import { isLockedError } from "#common/node/lock-file.ts"
+import { eraseDeletedStatement, shrinkDatabase } from "#common/node/sqlite-deleted.ts"
 import { lockOpening, removeLogStatement, setForeignLogsAside } from "#common/node/sqlite-log.ts"
 import { inCommitOrder, whileLocked } from "#server/runtime/database/commit-order.ts"
 import { migrate } from "#server/runtime/database/migration.ts"
@@ -82,7 +83,11 @@ const connectAlone = (file: string) =>
     Effect.gen(function* () {
       for (const keptAt of yield* Effect.try(() => setForeignLogsAside(file)))
         yield* Effect.logWarning("set aside the log of another state of the database", { keptAt })
+      // Declared first, so that it runs after the client has closed. A file that the client refuses must not change.
+      let isAccepted = false
+      yield* Effect.addFinalizer(() => Effect.sync(() => isAccepted && shrinkDatabase(file)))
       const client = yield* connect(file)
+      isAccepted = true
       // If another server takes longer to start, the log stays.
       yield* Effect.addFinalizer(() =>
         Effect.ignore(Effect.timeout(whileOthersWait(file, removeLog(client)), "2 seconds"))
@@ -108,6 +113,7 @@ const connect = Effect.fnUntraced(function* (file: string) {
   // By default, the client would enable the write-ahead log even in a file that the migration then refuses.
   const client = yield* SqliteClient.make({ filename: file, disableWAL: true, busyTimeout: "100 millis" })
   yield* client`PRAGMA foreign_keys = ON`
+  yield* client.unsafe(eraseDeletedStatement)
   // Before the write-ahead log is enabled, readers in other processes block the commit.
   yield* Effect.retry(migrate(client), whileLocked)
   if (Path.sessionFolders) yield* Effect.retry(followMovedFolders(client, Path.sessionFolders), whileLocked)

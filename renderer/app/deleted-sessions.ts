@@ -6,6 +6,7 @@ import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { removeSessionStore } from "#renderer/platform/storage/persisted.ts"
+import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { onSessionDeleted } from "#renderer/state/session/deleted.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { forgetStoredPanels } from "#renderer/workbench/shell/conversation/stored-panels.ts"
@@ -13,6 +14,7 @@ import { forgetStoredPanels } from "#renderer/workbench/shell/conversation/store
 export function DeletedSessionCleanup() {
   const tabs = useTabs()
   const platform = usePlatform()
+  const promptHistory = createPersistedPromptInputHistory()
   const owner = getOwner()
 
   function isShown(id: string) {
@@ -23,6 +25,7 @@ export function DeletedSessionCleanup() {
 
   function removeLocalData(id: string, directory: string, scope: ServerScope) {
     removeSessionStore(scope, directory, id, platform)
+    void promptHistory.forget(id)
     forgetStoredPanels(id)
     // Otherwise, the user would stay signed in to the websites that were open beside the conversation.
     for (const cookies of forgetBrowser(id))

@@ -22,7 +22,7 @@ import {
 } from "#renderer/prompt/state/parts.ts"
 import type { PromptSession } from "#renderer/prompt/state/prompt-session.ts"
 import type { PromptState } from "#renderer/prompt/state/prompt-state.ts"
-import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useDraftID, usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { commandOfMessage, extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import { sameModel, toModelKey } from "#renderer/state/model/key.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
@@ -49,6 +49,7 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
   const { t } = useLanguage()
   const command = useCommand()
   const history = createPersistedPromptInputHistory()
+  const draftID = useDraftID()
   const comments = usePromptComments(() => props.controls.session)
   const working = createMemo(() => {
     const { id } = props.controls.session
@@ -72,7 +73,8 @@ export function usePromptController(props: PromptInputOptions, design: "workbenc
     model: () => props.controls.model.selection,
     addToHistory(parts: Prompt, mode: PromptMode) {
       editor.endBrowsing()
-      void history.add({ prompt: parts, comments: mode === "shell" ? [] : comments.capture() }, mode)
+      const typedIn = props.controls.session.id ?? draftID()
+      void history.add({ prompt: parts, comments: mode === "shell" ? [] : comments.capture(), typedIn }, mode)
     },
     takeComments: comments.take,
     closePopover: () => editor.dispatch({ type: "popover.close" }),

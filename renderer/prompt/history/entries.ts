@@ -1,6 +1,6 @@
 // Defines the entries of the prompt history, and when one is added.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, optionalText } from "#common/json.ts"
 import {
   type FileSelection,
   isImage,
@@ -17,6 +17,8 @@ import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file
 export interface PromptHistoryEntry {
   prompt: Prompt
   comments: readonly PromptHistoryComment[]
+  /** The id of the conversation or draft in which it was typed. The entry is deleted with the conversation. */
+  typedIn?: string | undefined
 }
 
 export interface PromptHistoryComment {
@@ -52,9 +54,13 @@ export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry
 
 /** Entries of earlier versions contain only the parts. Returns undefined if the value is no entry. */
 export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry | undefined {
-  const { prompt, comments } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
+  const { prompt, comments, typedIn } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
   if (!Array.isArray(prompt)) return undefined
-  return { prompt: repairParts(prompt), comments: Array.isArray(comments) ? comments.filter(isComment) : [] }
+  return {
+    prompt: repairParts(prompt),
+    comments: Array.isArray(comments) ? comments.filter(isComment) : [],
+    typedIn: optionalText(typedIn)
+  }
 }
 
 const isComment = (value: unknown): value is PromptHistoryComment =>

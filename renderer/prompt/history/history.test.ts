@@ -50,6 +50,21 @@ test("two windows that add entries at the same time lose none", async () => {
   expect([texts(one.entries("normal")), texts(one.entries("shell"))]).toEqual([["乙", "甲"], ["ls"]])
 })
 
+test("what was typed in a conversation, or in the draft that became it, is forgotten with it", async () => {
+  const disk = createDisk()
+  const open = async () =>
+    (await mountValue(createPersistedPromptInputHistory, { platform: createTestPlatform({}, disk) })).value
+  const history = await open()
+  await history.add({ ...entry("首条"), typedIn: "draft" }, "normal")
+  await history.moveToSession("draft", "ses_1")
+  await history.add({ ...entry("别处"), typedIn: "ses_2" }, "normal")
+  await history.add({ ...entry("ls"), typedIn: "ses_1" }, "shell")
+
+  const later = await open()
+  await later.forget("ses_1")
+  expect([texts(later.entries("normal")), texts(later.entries("shell"))]).toEqual([["别处"], []])
+})
+
 test("an attachment is loaded when its entry is shown, not with the list", async () => {
   const disk = createDisk()
   const before = createTestPlatform({}, disk)

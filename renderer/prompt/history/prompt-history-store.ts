@@ -32,6 +32,9 @@ export function createPersistedPromptInputHistory() {
 
 function openHistory(platform: Platform) {
   const lists = { normal: openList("prompt-history", platform), shell: openList("prompt-history-shell", platform) }
+  const changeAll = (change: (entries: readonly PromptHistoryEntry[]) => readonly PromptHistoryEntry[]) =>
+    Promise.all(Object.values(lists).map((list) => list.change((record) => (record.entries = change(record.entries)))))
+
   return {
     /** Newest first. */
     entries: (mode: PromptMode) => lists[mode].entries(),
@@ -39,6 +42,13 @@ function openHistory(platform: Platform) {
       const copy = cloneHistoryEntry(entry)
       return lists[mode].change((record) => (record.entries = prependHistoryEntry(record.entries, copy)))
     },
+    /** Has to be called when a draft has become a conversation. */
+    moveToSession: (draftID: string, sessionID: string) =>
+      changeAll((entries) =>
+        entries.map((entry) => (entry.typedIn === draftID ? { ...entry, typedIn: sessionID } : entry))
+      ),
+    /** Removes what was typed in a deleted conversation. */
+    forget: (sessionID: string) => changeAll((entries) => entries.filter(({ typedIn }) => typedIn !== sessionID)),
     /** Returns a copy with loaded attachments. The lists contain only their ids. */
     async open(entry: PromptHistoryEntry) {
       const copy = cloneHistoryEntry(entry)

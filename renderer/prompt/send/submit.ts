@@ -8,6 +8,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { type EditorHandle, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { registerHandoffs } from "#renderer/prompt/handoff/receivers.ts"
 import { showTextKeptToast } from "#renderer/prompt/history/keep-unsent-prompt.ts"
+import { createPersistedPromptInputHistory } from "#renderer/prompt/history/prompt-history-store.ts"
 import { type PromptContent, useChoices } from "#renderer/prompt/send/choices.ts"
 import { showFailure } from "#renderer/prompt/send/failure.ts"
 import type { FollowupDraft, FollowupEdit } from "#renderer/prompt/send/followup.ts"
@@ -73,6 +74,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   const server = useTargetServer()
   const local = useLocal()
   const platform = usePlatform()
+  const history = createPersistedPromptInputHistory()
   const { t } = useLanguage()
   const workbench = useShellSidebar()
   const choices = useChoices(() => input.model?.() ?? local.model)
@@ -146,6 +148,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       prompt,
       onCreated(session, next) {
         taken?.retarget(next)
+        void history.moveToSession(draft, session.id)
         local.result.promote(session.directory, session.id, { agent, model, variant })
         input.onNewSessionWorktreeReset?.()
       }

@@ -38,6 +38,9 @@ export type NewDocument = Pick<Document, "name" | "hash" | "size">
 /** Passages per transaction. Each one blocks this process, which also saves LaTeX texts. */
 const BATCH = 100
 
+/** Takes some ten milliseconds. */
+const MERGED_PAGES = 200
+
 /** Documents that were added with a longer pause between them belong to different uploads. */
 const PAUSE_S = 10
 
@@ -84,6 +87,15 @@ export function createDocuments(database: Database) {
         database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, words, toIndexText(text))
       }
     })
+  }
+
+  /** Returns whether there is more to merge. */
+  function mergeIndex(pages: number) {
+    const countChanges = () => database.get<{ count: number }>("SELECT total_changes() AS count")?.count ?? 0
+    const before = countChanges()
+    database.run("INSERT INTO knowledge_index (knowledge_index, rank) VALUES ('merge', ?)", pages)
+    // The statement itself counts as one.
+    return countChanges() - before > 1
   }
 
   return {
@@ -215,6 +227,15 @@ export function createDocuments(database: Database) {
         database.run("DELETE FROM knowledge_document WHERE id = ?", id)
       })
       return document
+    },
+
+    /**
+     * Removes the words of removed documents, which stay in the index until it is merged. For 20,000 passages, this takes
+     * half a second, in steps that don't hold up a search.
+     */
+    async forgetWords() {
+      // A negative number of pages starts a merge of the whole index, and positive ones continue it.
+      for (let pages = -MERGED_PAGES; mergeIndex(pages); pages = MERGED_PAGES) await setImmediate()
     },
 
     /** The names of all stored files, by hash. */

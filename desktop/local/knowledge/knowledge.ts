@@ -22,10 +22,14 @@ const MAX_ATTEMPTS = 3
 /** In the build, the worker is a bundle beside this one. */
 const PARSER = import.meta.url.endsWith(".ts") ? "./parse/entry.ts" : "./parse-worker.mjs"
 
-/** Parses new documents one after another, and makes them searchable or stores why it failed. */
+/**
+ * Parses new documents one after another, and makes them searchable or stores why it failed. Then removes what the index
+ * has kept of deleted ones.
+ */
 function createParseQueue(documents: Documents, originals: Originals) {
   const parser = createReader<ParsedDocument>(new URL(PARSER, import.meta.url))
   let current: Document | undefined
+  let hasWordsToForget = false
   let isWorking = false
   let isClosed = false
   // Continues with unfinished documents of the last process, but doesn't delay the start.
@@ -36,6 +40,10 @@ function createParseQueue(documents: Documents, originals: Originals) {
     isWorking = true
     try {
       while (!isClosed && (current = documents.nextToParse())) await parseNext(current)
+      while (hasWordsToForget) {
+        hasWordsToForget = false
+        await documents.forgetWords()
+      }
     } finally {
       current = undefined
       isWorking = false
@@ -56,9 +64,17 @@ function createParseQueue(documents: Documents, originals: Originals) {
     }
   }
 
+  const wake = () => void (working = Promise.all([working, work()]).then(() => undefined, report))
+
   return {
     /** Has to be called after documents were added. */
-    wake: () => void (working = Promise.all([working, work()]).then(() => undefined, report)),
+    wake,
+
+    /** Has to be called after a document was removed. */
+    forgetWords() {
+      hasWordsToForget = true
+      wake()
+    },
 
     isParsing: ({ id }: Document) => current?.id === id,
 

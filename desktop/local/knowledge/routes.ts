@@ -153,7 +153,9 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
 
     route("POST", "/knowledgebase/doc/delete", async ({ json }) => {
       const { doc_id } = await json(z.object({ doc_id: z.string() }))
-      await removeUnused(documents.remove(doc_id).hash)
+      const { hash } = documents.remove(doc_id)
+      parseQueue.forgetWords()
+      await removeUnused(hash)
       return {}
     }),
 

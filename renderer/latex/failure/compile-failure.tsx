@@ -10,6 +10,7 @@ import {
   createCompileFailure,
   type LatexCompileFailureProps
 } from "#renderer/latex/failure/compile-failure-controller.ts"
+import { hasTeXError } from "#renderer/latex/failure/diagnosis.ts"
 import { LatexFinding } from "#renderer/latex/failure/finding.tsx"
 import { LatexCompileLogDialog, LogStatus } from "#renderer/latex/failure/log-dialog.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -68,8 +69,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
             <For each={failure.findings()}>{(finding) => <LatexFinding finding={finding} />}</For>
           </div>
         </Show>
-        {/* A job that never reached TeX has no log, and its summary is all there is to say. */}
-        <Show when={failure.findings().length === 0 && props.job.logState === "ready" && props.job.log}>
+        <Show when={failure.findings().length === 0 && props.job.logState === "ready" && hasTeXError(props.job.log)}>
           <p>{t("quorvel.compile.unknown")}</p>
         </Show>
         <Show when={props.job.lastID}>

@@ -63,6 +63,9 @@ const RULES = [
 
 const TEX_ERROR = /^(?:! |\S.*\.\w+:\d+: )/m
 
+/** False if the service has stopped the compile for a reason of its own, which its message tells. */
+export const hasTeXError = (log: string) => TEX_ERROR.test(log)
+
 type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
 
 export interface LatexCompileFinding {

@@ -20,7 +20,7 @@ export const REVERT_PHRASES = {
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",
-  large: "it is too large to be saved, or the disk too full",
+  large: "it is too large or can't be read, or the disk is too full",
   history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",

@@ -94,3 +94,21 @@ it.live(
     }).pipe(Effect.provide(LayerNode.compile(Git.node)), Effect.provideService(RoomLeft, roomLeft))
   }
 )
+
+it.live("leaves out what can't be read, and stores everything else", () =>
+  Effect.gen(function* () {
+    const { storage } = yield* Git
+    const worktree = newFolder("echo 1 | tee 论文.tex 扫描.pdf 笔记.md; ln -s nowhere 链接")
+    const gitDirectory = join(newFolder(), "store")
+    const repository = yield* storage.create({ worktree, gitDirectory })
+    const refresh = (change = "") =>
+      storage.refresh({ repository, scope: ".", beforeStaging: () => Effect.sync(() => void sh(worktree, change)) })
+    const stored = () => sh(gitDirectory, "git -c core.quotepath=false ls-files").split("\n").filter(Boolean)
+    // Git can't store a pipe, and a git that dies leaves its lock.
+    const { unreadable } = yield* refresh(`rm 扫描.pdf; mkfifo 扫描.pdf; touch '${gitDirectory}/index.lock'`)
+    assert.deepStrictEqual([unreadable, stored()], [["扫描.pdf"], ["笔记.md", "论文.tex", "链接"]])
+    sh(worktree, "rm 扫描.pdf; echo 1 > 扫描.pdf")
+    assert.deepStrictEqual((yield* refresh()).unreadable, [])
+    assert.include(stored(), "扫描.pdf")
+  }).pipe(Effect.provide(LayerNode.compile(Git.node)))
+)

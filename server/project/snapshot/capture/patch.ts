@@ -22,7 +22,7 @@ export interface Patch {
   readonly folders?: readonly string[]
   /** Permissions before the changes, if the snapshot doesn't contain them. */
   readonly modes?: Readonly<Record<string, number>>
-  /** Absolute paths of changed files that are too large for snapshots, or for which there was no room. */
+  /** Absolute paths of changed files that are too large for snapshots or unreadable, or for which there was no room. */
   readonly large?: readonly string[]
   /**
    * Absolute paths of changed and deleted files that git ignores, without build output, and of what git has destroyed:

@@ -26,7 +26,7 @@ export interface Capture {
   readonly hash: string
   readonly modes: Modes
   readonly leftOut: LeftOut
-  /** The files that were too large, each with a stamp that changes when the file does. */
+  /** The files that were too large or couldn't be read, each with a stamp that changes when the file does. */
   readonly large: LeftOut["files"]
   /** What git can destroy although no snapshot contains it. */
   readonly unsaved: Stamps
@@ -149,7 +149,11 @@ export const makeStore = Effect.gen(function* () {
     })
     const tracked = project === undefined || existsSync(indexFile) ? new Map() : yield* trackedBy(project)
     let modes: Modes = new Map()
-    const { skipped, large: staged } = yield* storage.refresh({
+    const {
+      skipped,
+      unreadable,
+      large: staged
+    } = yield* storage.refresh({
       repository,
       scope,
       ignores: project ?? repository,
@@ -164,7 +168,7 @@ export const makeStore = Effect.gen(function* () {
       })
     })
     const [hash, leftOut, large] = yield* Effect.all(
-      [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],
+      [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, [...skipped, ...unreadable])],
       { concurrency: "unbounded" }
     )
     largeFileStamps = yield* stampsOf(worktree, [...new Set([...largeFileStamps.keys(), ...staged])])

@@ -2,7 +2,6 @@
 // the same bytes.
 
 import { copyFileSync, rmSync } from "node:fs"
-import { open } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import { moveSync } from "#common/node/file-in-use.ts"
@@ -12,6 +11,7 @@ import { hasOnlyLineFeeds, keepLineFeeds } from "#server/project/git/line-ends.t
 import { joinNames, pathOf, splitNames } from "#server/project/git/name.ts"
 import { canHash, hashFiles } from "#server/project/git/objects.ts"
 import { type GitError, gitOutput, runGit } from "#server/project/git/run.ts"
+import { flushToDisk } from "#server/runtime/file/flush-to-disk.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 /** Maps each file of a patch to its content id if the copy was complete, or else to undefined. */
@@ -105,15 +105,4 @@ function replaceCopy(from: string, to: string, name: string, copy: string | unde
   } finally {
     rmSync(temporary, { force: true })
   }
-}
-
-/**
- * Flushes a copy to the disk: otherwise, a power failure could leave it empty after its original was deleted. Some
- * drives don't support this.
- */
-async function flushToDisk(path: string | Buffer) {
-  try {
-    await using file = await open(path, "r+")
-    await file.datasync()
-  } catch {}
 }

@@ -64,8 +64,10 @@ const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions)
 export const blobID = (content: Uint8Array, other = "") =>
   startBlobHash(content.length, other).update(content).digest("hex")
 
-const startBlobHash = (size: number, other: string) =>
-  createHash(other.length === 64 ? "sha256" : "sha1").update(`blob ${size}\0`)
+const startBlobHash = (size: number, other: string) => startObjectHash(other).update(`blob ${size}\0`)
+
+/** Starts the hash that becomes the id of an object, once it has got its header and content. */
+export const startObjectHash = (other: string) => createHash(other.length === 64 ? "sha256" : "sha1")
 
 /** Other work would wait too long for a larger file. Below that, asynchronous calls take several times longer. */
 const maxBytesAtOnce = 1024 ** 2

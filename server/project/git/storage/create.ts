@@ -8,6 +8,7 @@ import { move } from "#common/node/file-in-use.ts"
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { takeObjects } from "#server/project/git/storage/project-objects.ts"
+import { flushToDisk } from "#server/runtime/file/flush-to-disk.ts"
 
 interface CreateInput {
   readonly worktree: string
@@ -56,6 +57,7 @@ export const create = Effect.fnUntraced(
     yield* tryStorageWork("Failed to create Git storage", async () => {
       await appendFile(join(draft, "config"), settings)
       await writeFile(join(draft, "info", "attributes"), noConversions)
+      await Promise.all(neededFiles.map((name) => flushToDisk(join(draft, name))))
       await move(draft, gitDirectory)
     })
     return { worktree, gitDirectory, commonDirectory: gitDirectory } satisfies Repository
@@ -83,6 +85,9 @@ const settings = `[core]
 	version = 4
 	threads = true
 `
+
+/** Without one of them, git finds no repository, misses objects, or converts what it stores. */
+const neededFiles = ["HEAD", "config", "info/attributes", "objects/info/alternates"]
 
 /** These override the project's .gitattributes, so that files are stored byte for byte. */
 const noConversions = "* -text -eol -filter -ident -working-tree-encoding\n"

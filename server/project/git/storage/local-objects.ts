@@ -1,6 +1,6 @@
 // Lists the objects that a storage repository holds itself, without those that it borrows from the project's repository.
 
-import { existsSync } from "node:fs"
+import { existsSync, type Stats } from "node:fs"
 import { readdir, readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
@@ -53,24 +53,30 @@ export const listLocalObjects = Effect.fnUntraced(function* (gitDirectory: strin
   return { loose, packs, unfinished } satisfies LocalObjects
 })
 
+export interface LooseObject {
+  readonly id: string
+  readonly path: string
+  readonly size: number
+  readonly modifiedMs: number
+}
+
 /** Returns the large files in objects of their own that only this repository has. */
-export async function listLargeVersions(gitDirectory: string) {
+export const listLargeVersions = (gitDirectory: string) =>
+  listLooseObjects(gitDirectory, ({ size, nlink }) => size >= largeFileBytes && nlink <= 1)
+
+/** Lists objects in a file of their own in a fraction of the time that `listLocalObjects` takes. */
+export async function listLooseObjects(gitDirectory: string, isWanted: (found: Stats) => boolean = () => true) {
   const objects = join(gitDirectory, "objects")
-  const versions: { readonly id: string; readonly path: string; readonly size: number; readonly modifiedMs: number }[] =
-    []
+  const listed: LooseObject[] = []
   for (const folder of (await readdir(objects)).filter((name) => /^[\da-f]{2}$/.test(name))) {
-    const names = await readdir(join(objects, folder))
+    const names = (await readdir(join(objects, folder))).filter((name) => /^[\da-f]+$/.test(name))
     await forEachLstat(join(objects, folder), names, (name, found) => {
-      if (found === undefined || found.size < largeFileBytes || found.nlink > 1) return
-      versions.push({
-        id: folder + name,
-        path: join(objects, folder, name),
-        size: found.size,
-        modifiedMs: found.mtimeMs
-      })
+      if (found === undefined || !isWanted(found)) return
+      const path = join(objects, folder, name)
+      listed.push({ id: folder + name, path, size: found.size, modifiedMs: found.mtimeMs })
     })
   }
-  return versions
+  return listed
 }
 
 export const idsIn = Effect.fnUntraced(function* (pack: string, gitOptions: GitOptions) {

@@ -10,6 +10,7 @@ import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
+import { oncePerBoot, removeDamagedObjects } from "#server/project/snapshot/capture/damaged-objects.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
 import { type LeftOut, listLeftOut, type Stamps, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
 import { type Modes, updateModes } from "#server/project/snapshot/capture/modes.ts"
@@ -111,9 +112,11 @@ export const makeStore = Effect.gen(function* () {
       yield* storage.create({ worktree, gitDirectory, seed: project, scope })
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
+    if (lastScan === undefined) yield* tryRepair(() => oncePerBoot(gitDirectory, repairObjects))
     const stage = stageFiles(project, including, mayDelete)
     const state = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
+        Effect.andThen(tryRepair(repairObjects)),
         Effect.andThen(Effect.try(() => rmSync(indexFile, { force: true }))),
         Effect.andThen(stage)
       )
@@ -123,6 +126,12 @@ export const makeStore = Effect.gen(function* () {
     lastScan = { capture: { ...state, time, unsaved: new Map(), recentFiles: new Map() }, fingerprint: before }
     return lastScan.capture
   })
+
+  /** Without the index, git reads all files again, which restores the objects of those that are still the same. */
+  const repairObjects = async () => {
+    if ((await removeDamagedObjects(gitDirectory)) > 0) rmSync(indexFile, { force: true })
+  }
+  const tryRepair = (work: () => Promise<void>) => Effect.ignore(Effect.tryPromise(work), { log: "Warn" })
 
   /**
    * Takes the lock itself, unless nothing has changed. It checks again with the lock, since its last holder may have

@@ -204,14 +204,22 @@ const reserveRoom = Effect.fnUntraced(function* (
   return fitting
 })
 
-/** Git lists the files of a nested repository only if the index names something in it, so a placeholder is added. */
-const listUntracked = Effect.fnUntraced(function* ({ repository, scope, ignores }: RefreshInput) {
-  const gitOptions = gitOptionsFor(repository)
+/** Lists the files that are neither in the index nor ignored. A nested repository is listed as its folder. */
+export function listNew({ repository, scope, ignores }: Pick<RefreshInput, "repository" | "scope" | "ignores">) {
   const rules = ignores && join(ignores.commonDirectory, "info", "exclude")
   const excluded = ["--exclude-standard", ...(rules && existsSync(rules) ? [`--exclude-from=${rules}`] : [])]
+  return Effect.map(
+    gitOutput(["ls-files", "--others", ...excluded, "-z", "--", scope], gitOptionsFor(repository)),
+    splitNames
+  )
+}
+
+/** Git lists the files of a nested repository only if the index names something in it, so a placeholder is added. */
+const listUntracked = Effect.fnUntraced(function* (input: RefreshInput) {
+  const gitOptions = gitOptionsFor(input.repository)
   const placeholders = new Set<string>()
   while (true) {
-    const names = splitNames(yield* gitOutput(["ls-files", "--others", ...excluded, "-z", "--", scope], gitOptions))
+    const names = yield* listNew(input)
     const nested = names.filter((name) => name.endsWith("/")).map((folder) => `${folder}.kestrune-placeholder`)
     if (nested.every((name) => placeholders.has(name))) {
       return { untracked: names.filter((name) => !isTemporary(name)), placeholders }

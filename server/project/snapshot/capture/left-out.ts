@@ -1,11 +1,13 @@
 // Lists what a snapshot doesn't contain: ignored, large and unreadable files, and folders without tracked files. Only a
 // file that is neither in the snapshot nor in this list is known not to have existed.
 
+import type { Stats } from "node:fs"
 import { readdir } from "node:fs/promises"
 import { Effect } from "effect"
 import { forEachLstat, parentFoldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
 import { gitOptionsFor, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
+import { timestampStepMs } from "#server/project/snapshot/capture/fingerprint.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
 /** Maps each file to a text that changes when the file does, or to undefined if there is no such file. */
@@ -23,11 +25,19 @@ export interface LeftOut {
 
 const maxEntriesPerFolder = 2000
 
-/** Lists all files below the scope that are not in the repository's index. */
-export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string) {
+/** Lists all files below the scope that are not in the repository's index, and those of them that have changed since. */
+export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, scope: string, since: number) {
+  const { worktree } = repository
   const output = yield* gitOutput(["ls-files", "--others", "--directory", "-z", "--", scope], gitOptionsFor(repository))
-  const { files, ...rest } = yield* Effect.promise(() => expandFolders(repository.worktree, splitNames(output)))
-  return { files: yield* stampsOf(repository.worktree, files), ...rest } satisfies LeftOut
+  const { files, ...rest } = yield* Effect.promise(() => expandFolders(worktree, splitNames(output)))
+  const stamps = new Map<string, string | undefined>()
+  const changed: string[] = []
+  const note = (name: string, found?: Stats) => {
+    stamps.set(name, stampOf(found))
+    if (found !== undefined && found.ctimeMs > since - timestampStepMs(found.ctimeMs)) changed.push(name)
+  }
+  yield* Effect.promise(() => forEachLstat(worktree, files, note))
+  return { leftOut: { files: stamps, ...rest } satisfies LeftOut, changed }
 })
 
 export const mayHaveExisted = ({ files, folders, unknown }: LeftOut, name: string) =>
@@ -52,9 +62,11 @@ export const changesSince = Effect.fnUntraced(function* (worktree: string, befor
 export const stampsOf = (worktree: string, names: readonly string[]): Effect.Effect<Stamps> =>
   Effect.promise(async () => {
     const stamps = new Map<string, string | undefined>()
-    await forEachLstat(worktree, names, (name, found) => stamps.set(name, found && `${found.size} ${found.mtimeMs}`))
+    await forEachLstat(worktree, names, (name, found) => stamps.set(name, stampOf(found)))
     return stamps
   })
+
+const stampOf = (found?: Stats) => found && `${found.size} ${found.mtimeMs}`
 
 /**
  * Lists the files in untracked folders. Git only names the folder, but later patches must recognise new files in it.

@@ -9,6 +9,7 @@ import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
+import { listNew } from "#server/project/git/storage/refresh.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
 import { oncePerBoot, removeDamagedObjects } from "#server/project/snapshot/capture/damaged-objects.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
@@ -17,6 +18,7 @@ import { type Modes, updateModes } from "#server/project/snapshot/capture/modes.
 import { makeRecentFilesReader, type RecentFiles } from "#server/project/snapshot/capture/recent-files.ts"
 import { changedOutside, noteRepositories, stampUnsaved } from "#server/project/snapshot/capture/unsaved.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -114,13 +116,14 @@ export const makeStore = Effect.gen(function* () {
     }
     if (lastScan === undefined) yield* tryRepair(() => oncePerBoot(gitDirectory, repairObjects))
     const stage = stageFiles(project, including, mayDelete)
-    const state = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
+    const staged = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
         Effect.andThen(tryRepair(repairObjects)),
         Effect.andThen(Effect.try(() => rmSync(indexFile, { force: true }))),
         Effect.andThen(stage)
       )
     )
+    const { hasMissed: _, ...state } = staged.hasMissed ? yield* stage : staged
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
     lastScan = { capture: { ...state, time, unsaved: new Map(), recentFiles: new Map() }, fingerprint: before }
@@ -144,11 +147,16 @@ export const makeStore = Effect.gen(function* () {
     return { ...captured, unsaved } satisfies Capture
   })
 
+  /**
+   * Also returns whether it has missed files, because they were created when git had already listed the folder. They don't
+   * count as left out, so that they are read with those that changed last.
+   */
   const stageFiles = Effect.fnUntraced(function* (
     project: Repository | undefined,
     including: readonly string[],
     mayDelete: boolean
   ) {
+    const began = Date.now()
     yield* Effect.try(() => {
       // A leftover lock belongs to a killed process, since we hold the lock of the store.
       rmSync(`${indexFile}.lock`, { force: true })
@@ -157,6 +165,7 @@ export const makeStore = Effect.gen(function* () {
       mkdirSync(join(gitDirectory, "refs"), { recursive: true })
     })
     const tracked = project === undefined || existsSync(indexFile) ? new Map() : yield* trackedBy(project)
+    const ignores = project ?? repository
     let modes: Modes = new Map()
     const {
       skipped,
@@ -165,7 +174,7 @@ export const makeStore = Effect.gen(function* () {
     } = yield* storage.refresh({
       repository,
       scope,
-      ignores: project ?? repository,
+      ignores,
       maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
       including,
@@ -176,12 +185,19 @@ export const makeStore = Effect.gen(function* () {
         yield* noteRepositories(repository, names)
       })
     })
-    const [hash, leftOut, large] = yield* Effect.all(
-      [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, [...skipped, ...unreadable])],
+    const [hash, { leftOut, changed }, large] = yield* Effect.all(
+      [
+        storage.writeTree(repository),
+        listLeftOut(repository, scope, began),
+        stampsOf(worktree, [...skipped, ...unreadable])
+      ],
       { concurrency: "unbounded" }
     )
     largeFileStamps = yield* stampsOf(worktree, [...new Set([...largeFileStamps.keys(), ...staged])])
-    return { hash, modes, leftOut, large }
+    const newNames = new Set(changed.length === 0 ? [] : yield* listNew({ repository, scope, ignores }))
+    const missed = changed.filter((name) => newNames.has(name) && !large.has(name) && !isTemporary(name))
+    for (const name of missed) leftOut.files.delete(name)
+    return { hash, modes, leftOut, large, hasMissed: missed.length > 0 }
   })
 
   /** Maps the files that the project's repository tracks to the sizes of their objects in this store. */

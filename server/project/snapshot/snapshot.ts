@@ -23,13 +23,15 @@ import { findForeignVersions } from "#server/project/snapshot/revert/foreign-ver
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/revert/plan.ts"
-import { watchFiles } from "#server/project/watcher/files.ts"
+import { watchFolders } from "#server/project/watcher/folders.ts"
 import { ownTemporaryFiles } from "#server/project/watcher/ignore.ts"
 import { watchTree } from "#server/project/watcher/tree.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { isOnDataDisk } from "#server/runtime/file/data-disk.ts"
 import { clockStepMs } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 import { resolveLinks } from "#server/runtime/file/real-path.ts"
+import { isTemporary } from "#server/runtime/file/temporary-name.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -172,7 +174,7 @@ function* make() {
       { leftOut, recentFiles, time }: Capture,
       report: (file: string, content: Buffer) => Effect.Effect<void>
     ) {
-      const { directory, readRecentFiles, repository } = yield* currentStore
+      const { directory, readRecentFiles, likelyFolders, repository } = yield* currentStore
       const { worktree } = repository
       const place = yield* Effect.promise(() => resolveLinks(directory))
       const ignored = Array.from(leftOut.unknown, (name) => join(place, relative(directory, join(worktree, name))))
@@ -183,12 +185,9 @@ function* make() {
             watchTree(place, [...unfollowed, ...ignored], ({ file, event }) =>
               noteChange({ file: join(directory, relative(place, file)), event })
             ),
-            // The user is most likely writing in one of these.
-            watchFiles(
-              Array.from(recentFiles.keys(), (name) => join(worktree, name)),
-              noteChange
-            )
+            watchFolders(directory, likelyFolders(), (change) => isTemporary(change.file) || noteChange(change))
           ),
+        isShared: !(yield* Effect.promise(() => isOnDataDisk(directory))),
         readChanged: async (maxMs) => {
           const { files } = await readRecentFiles(known, maxMs)
           const hasChanged = ([name, { content, changedMs }]: [string, ReadFile]) => {

@@ -5,6 +5,7 @@ import { Effect, Fiber } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { isOnDataDisk } from "#server/runtime/file/data-disk.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import {
   findLeftRunning,
@@ -18,7 +19,6 @@ import {
   type Changes,
   changesOf,
   closePeriod,
-  isOnDataDisk,
   noteVersion,
   type OpenPeriod,
   openPeriod

@@ -4,12 +4,12 @@
 import { basename } from "node:path"
 import { Effect, Fiber, Latch, Semaphore } from "effect"
 import type { Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { isOnDataDisk } from "#server/runtime/file/data-disk.ts"
 import { clockStepMs } from "#server/runtime/file/file-util.ts"
 import { hasLeftRunning, type ProgramsMark } from "#server/runtime/process/left-running.ts"
 import {
   type Changes,
   changesOf,
-  isOnDataDisk,
   noteEdit,
   noteVersion,
   openPeriod,

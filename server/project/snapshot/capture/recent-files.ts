@@ -2,6 +2,7 @@
 // just before a tool starts and as soon as it has ended.
 
 import { readdirSync, readFileSync, type Stats } from "node:fs"
+import { dirname, join } from "node:path"
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises"
 import { pathOf, tryLstatSync } from "#server/project/git/name.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
@@ -35,14 +36,17 @@ interface Latest {
 
 /** A text that somebody is writing is among the last files that have changed. */
 const maxFiles = 30
+/** To watch a folder takes up to half a millisecond. */
+const maxFolders = 200
 /** Synchronous calls are several times faster here, but the server does nothing else meanwhile. */
 const sliceMs = 10
 /** Two changes in this time belong to one save, and only the second one has completed the file. */
 export const savingMs = 20
 
 export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder) {
-  /** Those that were found last. */
+  /** Those that were found last, and the folders that were looked through for them. */
   let names: readonly string[] = []
+  let folders: readonly string[] = []
 
   const tryLstat = (name: string) => tryLstatSync(pathOf(worktree, name))
 
@@ -57,13 +61,13 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
   /** Finds the files that changed last. If the folder is too large for that, looks for them among the known ones too. */
   async function findLatest(deadline: number) {
     const times = new Map<string, number>()
-    const folders = [directory.slice(worktree.length + 1)]
+    const queue = [directory.slice(worktree.length + 1)]
     let sliceEnd = performance.now() + sliceMs
-    for (const folder of folders) {
+    for (const folder of queue) {
       for (const entry of entriesOf(folder)) {
         const name = folder === "" ? entry : `${folder}/${entry}`
         const found = entry === ".git" || isLeftOut(name) ? undefined : tryLstat(name)
-        if (found?.isDirectory()) folders.push(name)
+        if (found?.isDirectory()) queue.push(name)
         else if (found?.isFile()) times.set(name, found.ctimeMs)
       }
       if (performance.now() < sliceEnd) continue
@@ -74,6 +78,7 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
       await nextTurn()
       sliceEnd = performance.now() + sliceMs
     }
+    folders = queue
     return [...times.keys()].sort((one, other) => times.get(other)! - times.get(one)!).slice(0, maxFiles)
   }
 
@@ -117,7 +122,7 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
    * Returns what the files contain at this moment. Waits for the end of a save, but not longer than this. Those that are
    * `known` are only read if they have changed.
    */
-  return async (known: RecentFiles, maxWaitMs: number): Promise<Latest> => {
+  const readRecentFiles = async (known: RecentFiles, maxWaitMs: number): Promise<Latest> => {
     const deadline = performance.now() + maxWaitMs
     names = await findLatest(deadline)
     const files = new Map([...known].filter(([name]) => names.includes(name)))
@@ -130,6 +135,14 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
     const largeTimes = names.map(tryLstat).map((found) => (found && found.size > largeFileBytes ? found.ctimeMs : 0))
     return { files, largeChangedMs: Math.max(0, ...largeTimes) }
   }
+
+  /** Returns the folders in which somebody is most likely writing, by absolute path. */
+  const likelyFolders = () => {
+    const all = new Set([...names.map((name) => dirname(`/${name}`).slice(1)), ...folders])
+    return [...all].slice(0, maxFolders).map((folder) => join(worktree, folder))
+  }
+
+  return { readRecentFiles, likelyFolders }
 }
 
 /** Git names files so on macOS, whose disks may store an accent as a character of its own. */

@@ -7,8 +7,11 @@ import { followSavedTexts } from "#server/project/snapshot/capture/saved-texts.t
 import type { Change } from "#server/project/watcher/tree.ts"
 import { newFolder } from "#test/repository.ts"
 
-/** Follows a new folder, whose system tells of changes, or doesn't. */
-async function follow(isWatched: boolean, work: (folder: string, note: (name: string) => void) => Promise<void>) {
+/** Follows a new folder, whose system tells of changes, or doesn't. Others may share it, and change files unnoticed. */
+async function follow(
+  { isWatched = true, isShared = false },
+  work: (folder: string, note: (name: string) => void) => Promise<void>
+) {
   const folder = newFolder("true")
   const texts: string[] = []
   let noteChange = (_change: Change) => {}
@@ -18,7 +21,9 @@ async function follow(isWatched: boolean, work: (folder: string, note: (name: st
         noteChange = note
         return isWatched ? Effect.never : Effect.fail(new Error("too many watches"))
       },
-      readChanged: async () => new Map(isWatched ? [] : [["looked", Buffer.from("looked")]]),
+      isShared,
+      // Among many files, a short look finds nothing.
+      readChanged: async (maxMs) => new Map(maxMs < 500 ? [] : [["looked", Buffer.from("looked")]]),
       report: (_file, content) => Effect.sync(() => void texts.push(content.toString()))
     })
   )
@@ -28,7 +33,7 @@ async function follow(isWatched: boolean, work: (folder: string, note: (name: st
 }
 
 test("reads each version of a text, even if it is replaced at once, and none that is empty", async () => {
-  const texts = await follow(true, async (folder, note) => {
+  const texts = await follow({}, async (folder, note) => {
     for (const text of ["", "她的一段", "译文"]) {
       writeFileSync(join(folder, "论文.md"), text)
       note("论文.md")
@@ -39,7 +44,7 @@ test("reads each version of a text, even if it is replaced at once, and none tha
 })
 
 test("reads a log that never stops growing only now and then", async () => {
-  const texts = await follow(true, async (folder, note) => {
+  const texts = await follow({}, async (folder, note) => {
     for (const end = Date.now() + 1500; Date.now() < end; await sleep(2)) {
       appendFileSync(join(folder, "run.log"), "step\n")
       note("run.log")
@@ -49,13 +54,16 @@ test("reads a log that never stops growing only now and then", async () => {
   expect(texts.length).toBeLessThan(10)
 })
 
-test("looks through the folder again and again if the system can't watch it", async () => {
-  const texts = await follow(false, () => sleep(1000))
+test.each([
+  ["the system can't watch it", { isWatched: false }],
+  ["others share it", { isShared: true }]
+])("looks through the folder again and again if %s", async (_, kind) => {
+  const texts = await follow(kind, () => sleep(1000))
   expect(texts.length).toBeGreaterThan(1)
 })
 
 test("reads a large Word file, but no table of that size", async () => {
-  const texts = await follow(true, async (folder, note) => {
+  const texts = await follow({}, async (folder, note) => {
     for (const name of ["数据.csv", "论文.docx"]) {
       writeFileSync(join(folder, name), name.padEnd(3_000_000))
       note(name)

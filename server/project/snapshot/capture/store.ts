@@ -71,7 +71,7 @@ export const makeStore = Effect.gen(function* () {
   let lastScan: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
 
   const withLock = lockStore(gitDirectory)
-  const readRecentFiles = makeRecentFilesReader({
+  const { readRecentFiles, likelyFolders } = makeRecentFilesReader({
     worktree,
     directory,
     isLeftOut: (name) => {
@@ -218,7 +218,7 @@ export const makeStore = Effect.gen(function* () {
     )
   )
 
-  return { repository, directory, withLock, capture, scan, isSlow, readRecentFiles }
+  return { repository, directory, withLock, capture, scan, isSlow, readRecentFiles, likelyFolders }
 })
 
 /** The project's identifier isn't used, since it changes with the first commit and with every new remote. */

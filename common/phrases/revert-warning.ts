@@ -20,7 +20,7 @@ export const REVERT_PHRASES = {
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",
-  large: "it is too large or can't be read, or the disk is too full",
+  large: "no copy was kept: too large, unreadable, only in the cloud, or no room on the disk",
   history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",

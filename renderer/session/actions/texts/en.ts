@@ -52,7 +52,7 @@ const texts = {
   "session.revert.warning.papers":
     "The assistant’s changes to these LaTeX files remain. Undo or restore them in the paper: ",
   "session.revert.warning.lost": "its snapshot is gone",
-  "session.revert.warning.large": "too large, or can't be read, or the disk is too full",
+  "session.revert.warning.large": "no copy was kept: too large, unreadable, only in the cloud, or no room on the disk",
   "session.revert.warning.history": "its git history is gone",
   "session.revert.warning.beyond": "ignored by git, or outside the folder",
   "session.revert.warning.blocked": "something else is in its place",

@@ -48,7 +48,7 @@ export default {
   "session.revert.warning.programs": "已停止助手仍在后台运行的程序",
   "session.revert.warning.papers": "助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：",
   "session.revert.warning.lost": "快照已丢失",
-  "session.revert.warning.large": "文件太大、无法读取，或磁盘空间不足，没有留下备份",
+  "session.revert.warning.large": "没有备份：文件太大、无法读取、只在云端，或磁盘空间不足",
   "session.revert.warning.history": "git 提交记录已丢失",
   "session.revert.warning.beyond": "被 git 忽略，或在项目文件夹之外",
   "session.revert.warning.blocked": "原位置已被占用",

@@ -48,7 +48,7 @@ export default {
   "session.revert.warning.programs": "已停止助手仍在背景執行的程式",
   "session.revert.warning.papers": "助手對這些 LaTeX 檔案的修改沒有收回，請到論文裡復原或還原：",
   "session.revert.warning.lost": "快照已遺失",
-  "session.revert.warning.large": "檔案太大、無法讀取，或磁碟空間不足，沒有留下備份",
+  "session.revert.warning.large": "沒有備份：檔案太大、無法讀取、只在雲端，或磁碟空間不足",
   "session.revert.warning.history": "git 提交記錄已遺失",
   "session.revert.warning.beyond": "被 git 忽略，或在專案資料夾之外",
   "session.revert.warning.blocked": "原位置已被佔用",

@@ -112,3 +112,21 @@ it.live("leaves out what can't be read, and stores everything else", () =>
     assert.include(stored(), "扫描.pdf")
   }).pipe(Effect.provide(LayerNode.compile(Git.node)))
 )
+
+it.live("doesn't read what lies only in the cloud, until a revert needs it", () =>
+  Effect.gen(function* () {
+    const { storage } = yield* Git
+    const worktree = newFolder("seq 9 | tee 论文.tex 旧.pdf 新.pdf")
+    const repository = yield* storage.create({ worktree, gitDirectory: join(newFolder(), "store") })
+    const refresh = (inCloud: number, including: readonly string[] = []) =>
+      storage.refresh({ repository, scope: ".", including, isOnlyInCloud: ({ size }) => size === inCloud })
+    assert.deepStrictEqual((yield* refresh(18)).unreadable, ["新.pdf", "旧.pdf", "论文.tex"])
+    assert.deepStrictEqual((yield* refresh(18, ["旧.pdf"])).unreadable, ["新.pdf", "论文.tex"])
+    assert.deepStrictEqual((yield* refresh(0)).unreadable, [])
+    // Its space on the disk is freed.
+    sh(worktree, "truncate -s 99 论文.tex")
+    assert.deepStrictEqual((yield* refresh(99)).unreadable, [])
+    const name = `${yield* storage.writeTree(repository)}:论文.tex`
+    assert.strictEqual((yield* storage.findBlobs(repository, [name])).get(name)?.size, 18)
+  }).pipe(Effect.provide(LayerNode.compile(Git.node)))
+)

@@ -6,6 +6,7 @@ import { dirname, join } from "node:path"
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises"
 import { pathOf, tryLstatSync } from "#server/project/git/name.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { isOnlyInCloud } from "#server/project/snapshot/capture/cloud-only.ts"
 import { timestampStepMs } from "#server/project/snapshot/capture/fingerprint.ts"
 import { decodeName } from "#server/runtime/file/name-bytes.ts"
 
@@ -107,7 +108,7 @@ export function makeRecentFilesReader({ worktree, directory, isLeftOut }: Folder
   }
 
   function readFile(name: string, found: Stats): ReadFile | undefined {
-    if (!found.isFile() || found.size > largeFileBytes) return undefined
+    if (!found.isFile() || found.size > largeFileBytes || isOnlyInCloud(found)) return undefined
     const isTimeExact = Date.now() - found.ctimeMs > timestampStepMs(found.ctimeMs)
     const mode = (found.mode & 0o100) === 0 ? "100644" : "100755"
     try {

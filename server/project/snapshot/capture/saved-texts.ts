@@ -7,6 +7,7 @@ import { Effect, Latch } from "effect"
 import { documentType } from "#common/document/format.ts"
 import { tryLstatSync } from "#server/project/git/name.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { isOnlyInCloud } from "#server/project/snapshot/capture/cloud-only.ts"
 import { savingMs } from "#server/project/snapshot/capture/recent-files.ts"
 import type { Change } from "#server/project/watcher/tree.ts"
 import { errorMessage, rootCause } from "#server/runtime/error/text.ts"
@@ -104,7 +105,7 @@ const maxBytesOf = (file: string) =>
 function readText(file: string) {
   const found = tryLstatSync(toPath(file))
   // Programs often empty a file before they write it.
-  if (!found?.isFile() || found.size === 0 || found.size > maxBytesOf(file)) return undefined
+  if (!found?.isFile() || found.size === 0 || found.size > maxBytesOf(file) || isOnlyInCloud(found)) return undefined
   try {
     return readFileSync(toPath(file))
   } catch {

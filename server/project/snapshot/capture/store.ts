@@ -11,6 +11,7 @@ import { gitOutput } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { listNew } from "#server/project/git/storage/refresh.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
+import { isOnlyInCloud } from "#server/project/snapshot/capture/cloud-only.ts"
 import { oncePerBoot, removeDamagedObjects } from "#server/project/snapshot/capture/damaged-objects.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/capture/fingerprint.ts"
 import { type LeftOut, listLeftOut, type Stamps, stampsOf } from "#server/project/snapshot/capture/left-out.ts"
@@ -178,6 +179,7 @@ export const makeStore = Effect.gen(function* () {
       maximumUntrackedFileBytes: yield* MaxSnapshotFileBytes,
       maximumUntrackedBytes,
       including,
+      isOnlyInCloud,
       mayDelete,
       tracked,
       beforeStaging: Effect.fnUntraced(function* (names) {

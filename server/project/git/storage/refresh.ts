@@ -129,7 +129,8 @@ const stageReadable = (repository: Repository, sizes: Map<string, number>) =>
         const unreadable = yield* findUnreadable(repository, sizes.keys())
         if (unreadable.length === 0) return yield* Effect.fail(error)
         yield* Effect.logWarning("files can't be read", {
-          files: JSON.stringify(unreadable),
+          count: unreadable.length,
+          files: JSON.stringify(unreadable.slice(0, 10)),
           error: errorMessage(error)
         })
         // Git dies if it can't read on in a file that it has mapped to memory, and leaves its lock.

@@ -92,6 +92,27 @@ for (const [kind, make] of Object.entries({ "a repository": newRepository, "a pl
   })
 }
 
+it.live.each([
+  "mkdir 图; mv ./*.jpg 旧/c.jpg 图; mv 图/b.jpg 图/2021.jpg",
+  "mv b.jpg t; mv a.jpg b.jpg; mv t a.jpg; chmod +x 旧/c.jpg"
+])("files keep their dates when this is taken back and done again: %s", (script) => {
+  const dates = "touch -d 2020-01-01 a.jpg; touch -d 2021-01-01 b.jpg; touch -d 2022-01-01 旧/c.jpg"
+  const folder = newFolder(`mkdir 旧; echo 1 | tee a.jpg 旧/c.jpg; echo 2 > b.jpg; ${dates}`)
+  const readDates = () => sh(folder, "find . -type f -printf '%P %TY\\n' | sort")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const before = readDates()
+      const patches = yield* step(folder, script)
+      const after = readDates()
+      const { undo } = yield* revert(patches)
+      assert.strictEqual(readDates(), before)
+      yield* (yield* Snapshot).restore(undo)
+      assert.strictEqual(readDates(), after)
+    })
+  )
+})
+
 const survivors: Record<string, readonly [before: string, step: string, survivor: string]> = {
   "was ignored": ["echo secret > .gitignore; echo 1 > secret", ": > .gitignore; echo 2 >> secret", "secret"],
   "lay in an ignored folder": ["echo d > .gitignore; mkdir -p d/e; echo 1 > d/e/f", "rm .gitignore", "d/e/f"],

@@ -14,6 +14,7 @@ import type { Store } from "#server/project/snapshot/capture/store.ts"
 import type { ForeignVersion } from "#server/project/snapshot/revert/foreign-versions.ts"
 import { makeVersionKeeper, type VersionKeeper } from "#server/project/snapshot/revert/keep-version.ts"
 import { findOldSpellings } from "#server/project/snapshot/revert/letter-case.ts"
+import { findMovedDates } from "#server/project/snapshot/revert/moved-dates.ts"
 import { findMovedFolders } from "#server/project/snapshot/revert/moved-folder.ts"
 import { makeOldFiles } from "#server/project/snapshot/revert/old-files.ts"
 import { findOpenDatabases } from "#server/project/snapshot/revert/open-database.ts"
@@ -79,14 +80,15 @@ export const applyPlan = Effect.fnUntraced(function* (
   const missing = findMissing(wanted)
   const oldFiles = makeOldFiles({ worktree, directory }, { versions, keeper, isMissing: missing.hasContentOf })
   const isInTheWay = clashesWith(wanted)
+  const movedDateOf = yield* Effect.promise(() => findMovedDates(worktree, changes))
   yield* failures.forEach(unwanted.filter(isInTheWay), oldFiles.remove)
   for (const batch of batches(wanted)) {
     const contents = yield* readContents(storage, repository, batch)
     yield* failures.forEach(batch, async (change) => {
       const content = contents.get(change.after.id)
       if (content === undefined) return "lost"
-      const mode = plan.modes.get(change.path)
-      const reason = await putBack(worktree, change, content, mode, (next) => oldFiles.put(change, next))
+      const old = { content, mode: plan.modes.get(change.path), changed: movedDateOf(change) }
+      const reason = await putBack(worktree, change, old, (next) => oldFiles.put(change, next))
       if (reason === undefined) missing.delete(change)
       return reason
     })

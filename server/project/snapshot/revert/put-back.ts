@@ -12,15 +12,22 @@ import { moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
 import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
+interface OldFile {
+  readonly content: Buffer
+  /** By default, that of the present file. */
+  readonly mode: number | undefined
+  /** When it was last changed, if that is known. */
+  readonly changed: Date | undefined
+}
+
 /**
- * Writes the new content to a temporary file first, so that a crash leaves either the old or the new state. `replace` puts
+ * Writes the old content to a temporary file first, so that a crash leaves either the old or the new state. `replace` puts
  * that in the place of the old file.
  */
 export async function putBack(
   worktree: string,
   { path, status, after }: Change,
-  content: Buffer,
-  mode: number | undefined,
+  { content, mode, changed }: OldFile,
   replace: (next: string) => Promise<void>
 ) {
   if (!(await isReachable(worktree, path))) return "blocked"
@@ -40,7 +47,7 @@ export async function putBack(
   const newMode = withExecution((mode ?? replaced?.mode ?? usualMode) & 0o7777, after.mode === "100755")
   try {
     if (after.mode === "120000") await symlink(content, toPath(next))
-    else await writeNew(toPath(next), content, newMode)
+    else await writeNew(toPath(next), content, newMode, changed)
     await place()
   } catch (error) {
     await rm(toPath(next), { force: true })
@@ -49,11 +56,12 @@ export async function putBack(
   return undefined
 }
 
-async function writeNew(path: string | Buffer, content: Buffer, mode: number) {
+async function writeNew(path: string | Buffer, content: Buffer, mode: number, changed: Date | undefined) {
   await using file = await open(path, "wx", mode)
   await file.writeFile(content)
-  // USB sticks have no permissions.
+  // USB sticks have no permissions, and some network drives set their own dates.
   await file.chmod(mode).catch(() => {})
+  if (changed !== undefined) await file.utimes(changed, changed).catch(() => {})
   await file.datasync().catch((error: NodeJS.ErrnoException) => {
     if (!["EINVAL", "ENOSYS", "ENOTSUP"].includes(error.code ?? "")) throw error
   })

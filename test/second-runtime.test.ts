@@ -6,6 +6,7 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect, Schema } from "effect"
+import { REVERT_PHRASES } from "#common/phrases/revert-warning.ts"
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { SetBack } from "#common/records/session.ts"
 import type { RevertState, SessionInfoV2 } from "#common/records/v2/session.ts"
@@ -270,6 +271,26 @@ it.live("a revert leaves files that were in no snapshot as they are, and names t
         /: 扫描\.tif \(it is too large[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\), 库\.bib \([^)]*\)\.$/
       )
       assert.strictEqual(sh(server.project, "cat 论文.tex 数据/一.csv; stat -c %s 扫描.tif"), "白鹭\n1\n1048576\n")
+    })
+  })
+)
+
+it.live("a revert takes away empty folders that a command has made, and ends its programs", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn, request } = yield* start({ permission: { "*": "allow" } })
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const command = "mkdir -p 图/旧; nohup sh -c 'while sleep 0.1; do echo 1 >> 论文.tex; done' > /dev/null 2>&1 &"
+      model.say({ call: "shell", with: { command, description: "works" } }, "在运行")
+      await turn(id, "跑")
+      const [first] = (await request<Page["data"]>("GET", `session/${id}/message?order=asc`)) ?? []
+      const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
+      assert.include(staged?.warning, REVERT_PHRASES.programs)
+      assert.isFalse(existsSync(join(server.project, "图")))
+      const state = () => readFileSync(join(server.project, "论文.tex"), "utf8")
+      const before = state()
+      await setTimeout(500)
+      assert.strictEqual(state(), before)
     })
   })
 )

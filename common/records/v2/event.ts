@@ -77,7 +77,8 @@ export const SessionEvent = {
     /** The folder before the step, if it was captured only after the step had begun. */
     start: snapshot,
     files: optional(Schema.Array(text)),
-    changes: optional(Schema.Array(FileChanges))
+    changes: optional(Schema.Array(FileChanges)),
+    hasPrograms: optional(Schema.Boolean)
   }),
   StepFailed: durable("step.failed", { ...inStep, error: SessionError }),
 

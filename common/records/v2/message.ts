@@ -133,6 +133,8 @@ export const FileChanges = Schema.Struct({
   files: Schema.Array(text),
   /** The files that only the agent can have changed. */
   own: optional(Schema.Array(text)),
+  /** The folders that did not exist before. */
+  folders: optional(Schema.Array(text)),
   /** Changed files that are too large for snapshots. */
   large: optional(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */
@@ -155,7 +157,9 @@ const AssistantMessage = messageSchema("assistant", {
       start: optional(text),
       end: optional(text),
       files: optional(Schema.Array(text)),
-      changes: optional(Schema.Array(FileChanges))
+      changes: optional(Schema.Array(FileChanges)),
+      /** Whether programs of its commands were still running after it. */
+      hasPrograms: optional(Schema.Boolean)
     })
   ),
   finish: optional(text),

@@ -17,13 +17,14 @@ export function applyAnswerEvent(answer: AssistantMessage, { type, data }: Answe
 
   switch (type) {
     case "session.next.step.ended": {
-      const { finish, cost, tokens, start = answer.snapshot?.start, snapshot: end, files, changes } = data
+      const { finish, cost, tokens, start = answer.snapshot?.start, snapshot: end, files, changes, hasPrograms } = data
       const snapshot = (end !== undefined || files !== undefined) && {
         snapshot: {
           ...(start !== undefined && { start }),
           ...(end !== undefined && { end }),
           ...(files && { files }),
-          ...(changes && { changes })
+          ...(changes && { changes }),
+          ...(hasPrograms && { hasPrograms })
         }
       }
       return { ...withCompletedTime(answer, now), finish, cost, tokens, ...snapshot }

@@ -244,8 +244,8 @@ function* make() {
         end: recentFiles
       })
       const found = yield* patchBetween(repository.worktree, { ...before, hash: from }, { ...now, hash: to }, changes)
-      const { files, large, beyond } = found
-      const isUnchanged = files.length === 0 && large === undefined && beyond === undefined
+      const { files, folders, large, beyond } = found
+      const isUnchanged = files.length === 0 && [folders, large, beyond].every((names) => names === undefined)
       const changesByFile = new Map(
         changes.map((change) => [
           join(repository.worktree, change.path),

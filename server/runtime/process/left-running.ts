@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 import { isPreview } from "#server/runtime/process/preview.ts"
 import { runsScript } from "#server/runtime/process/script.ts"
-import { hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
+import { endTree, hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** Tells the programs of some commands from all others. */
 export interface ProgramsMark {
@@ -20,11 +20,10 @@ const variable = "KESTRUNE_PROGRAMS"
 
 export const markedEnvironment = (id: string) => ({ [variable]: id })
 
-/** May be wrong about a program that is just ending. */
+/** May be wrong about a program that is just ending. One that is just starting shows no environment yet. */
 export const hasLeftRunning = (mark: ProgramsMark) =>
-  process.platform === "linux"
-    ? findInProc(mark).length > 0
-    : hasGroups && mark.groups.some((group) => sendSignal(-group, 0))
+  (hasGroups && mark.groups.some((group) => sendSignal(-group, 0))) ||
+  (process.platform === "linux" && findInProc(mark).length > 0)
 
 /**
  * Returns the ids of the processes. A program with a window is left out: it belongs to the user, who may be writing in it.
@@ -33,6 +32,13 @@ export const hasLeftRunning = (mark: ProgramsMark) =>
 export async function findLeftRunning(mark: ProgramsMark): Promise<readonly number[]> {
   if (process.platform === "linux") return findInProc(mark)
   return hasGroups ? findWithPs(mark) : []
+}
+
+/** Ends them. Returns whether there were any. */
+export async function endLeftRunning(marks: readonly ProgramsMark[]) {
+  const found = (await Promise.all(marks.map(findLeftRunning))).flat()
+  await Promise.all(found.map((pid) => endTree(pid)))
+  return found.length > 0
 }
 
 /** Leaves out those that only show files. */

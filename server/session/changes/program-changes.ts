@@ -8,12 +8,11 @@ import { Database } from "#server/runtime/database/database.ts"
 import { isOnDataDisk } from "#server/runtime/file/data-disk.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import {
-  findLeftRunning,
+  endLeftRunning,
   findWriting,
   type ProgramsMark,
   waitForLeftRunning
 } from "#server/runtime/process/left-running.ts"
-import { endTree } from "#server/runtime/process/tree.ts"
 import { Storage } from "#server/runtime/storage/storage.ts"
 import {
   type Changes,
@@ -134,12 +133,9 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
     if (all.length === 0) return false
     const answers = yield* findAnswers
     const recordings = all.filter(({ programs }) => answers.has(programs.answer.id))
-    const found = yield* Effect.forEach(recordings, ({ programs }) =>
-      Effect.promise(() => findLeftRunning(programs.mark))
-    )
-    yield* Effect.promise(() => Promise.all(found.flat().map((pid) => endTree(pid))))
+    const hasEndedSome = yield* Effect.promise(() => endLeftRunning(recordings.map(({ programs }) => programs.mark)))
     for (const { fiber } of recordings) yield* Fiber.await(fiber)
-    return found.flat().length > 0
+    return hasEndedSome
   })
 
   return { record, end }

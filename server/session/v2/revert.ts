@@ -20,6 +20,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { endLeftRunning, type ProgramsMark } from "#server/runtime/process/left-running.ts"
 import { canWrite } from "#server/session/changes/step-record.ts"
 import { changedThroughLinks } from "#server/session/revert/linked-files.ts"
 import {
@@ -98,15 +99,18 @@ function* make() {
 
   const absolutePaths = (names: readonly string[]) => names.map((name) => join(snapshots.root, name))
   const patchesOf = ({ snapshot }: AssistantMessage): readonly Patch[] => {
-    const { start: hash, end: after, files, changes } = snapshot ?? {}
-    if (hash === undefined || !files?.length) return []
+    const { start: hash, end: after, files = [], changes } = snapshot ?? {}
     // Older conversations contain only the changes of whole steps.
-    if (changes === undefined) return [{ hash, ...(after !== undefined && { after }), files: absolutePaths(files) }]
-    return changes.map(({ start, end, files, own, large, beyond, delivered }) => ({
+    if (changes === undefined) {
+      if (hash === undefined || files.length === 0) return []
+      return [{ hash, ...(after !== undefined && { after }), files: absolutePaths(files) }]
+    }
+    return changes.map(({ start, end, files, own, folders, large, beyond, delivered }) => ({
       hash: start,
       after: end,
       files: absolutePaths(files),
       ...(own && { own: absolutePaths(own) }),
+      ...(folders && { folders: absolutePaths(folders) }),
       ...(large && { large: absolutePaths(large) }),
       ...(beyond && { beyond: absolutePaths(beyond) }),
       ...(delivered && { delivered: absolutePaths(delivered) })
@@ -128,9 +132,11 @@ function* make() {
       const revert = { messageID, ...files }
       return Effect.as(announce(SessionEvent.RevertStaged, { revert }), revertState(revert))
     }
+    const revertedSteps = withFiles ? steps : []
+    // They would change the restored files again.
+    const hasEndedPrograms = yield* Effect.promise(() => endLeftRunning(marksOf(revertedSteps)))
     const earlierOutcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
 
-    const revertedSteps = withFiles ? steps : []
     const linkedFiles = yield* changedThroughLinks(directory, shellCalls(revertedSteps))
     const changes = {
       patches: revertedSteps.flatMap(patchesOf),
@@ -153,6 +159,7 @@ function* make() {
     const problems = [
       ...problemsOf(earlierOutcome),
       ...problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] }),
+      ...(hasEndedPrograms ? [revertProblem("programs")] : []),
       ...(isPartial ? [revertProblem("unrecorded")] : [])
     ]
     const state = yield* save({
@@ -208,6 +215,9 @@ function* make() {
     )
   })
 }
+
+const marksOf = (steps: readonly AssistantMessage[]) =>
+  steps.filter(({ snapshot }) => snapshot?.hasPrograms).map(({ id }): ProgramsMark => ({ id, groups: [] }))
 
 /** Whether a step may have changed files without a record of it. */
 const isUnrecorded = ({ snapshot, content }: AssistantMessage) =>

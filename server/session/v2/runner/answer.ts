@@ -39,6 +39,7 @@ interface AnswerInput {
     readonly snapshot?: string
     readonly files?: readonly string[]
     readonly changes?: readonly FileChanges[]
+    readonly hasPrograms?: boolean
   }>
 }
 
@@ -131,7 +132,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     yield* publisher.flush
     const changed = yield* input.changes
     // The cost and the changes of a stopped answer count too.
-    if (finish !== undefined || changed.files?.length) {
+    if (finish !== undefined || changed.changes?.length || changed.hasPrograms) {
       const used = getUsage({ usage, ...(metadata && { metadata }), model: { cost: pricesOf(info) } })
       const {
         cost,

@@ -221,9 +221,9 @@ function* make() {
 
     const isLast = step >= (agent.info?.steps ?? Infinity)
     yield* inBackground("generate title", generateTitle(session, info, messages))
-    const files = watchFiles(snapshots)
-    const waitForEdits = afterEarlierEdits()
     const assistantMessageID = generateID("message")
+    const files = watchFiles(snapshots, assistantMessageID)
+    const waitForEdits = afterEarlierEdits()
     const attempt = (request: LLMRequest) =>
       answer({
         announce,

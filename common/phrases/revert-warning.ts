@@ -16,6 +16,7 @@ export const REVERT_PHRASES = {
   copies: "Edits that may be yours were saved as: ",
   delivered:
     "These files came from another computer, or a command has unpacked or moved them here. They were left as they are: ",
+  renamed: "Files of the assistant that were renamed or moved since were left as they are: ",
   // Only records of earlier versions contain this.
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",

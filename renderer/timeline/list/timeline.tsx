@@ -35,11 +35,11 @@ import { createTimelineProjection, type TimelineProjection } from "#renderer/tim
 import type { RowKind } from "#renderer/timeline/model/timeline-row-model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
 import { showsFileEdit } from "#renderer/timeline/row/answer.tsx"
+import { joinOverwritten } from "#renderer/timeline/row/join-overwritten.ts"
 import type { RowScope } from "#renderer/timeline/row/props.ts"
 import { SetBackFiles } from "#renderer/timeline/row/set-back.tsx"
 import { TimelineRowView } from "#renderer/timeline/row/timeline-row.tsx"
 import type { TimelineScroll } from "#renderer/timeline/scroll/timeline-scroll-controller.ts"
-import { OverwrittenFiles } from "#renderer/timeline/tool/overwritten.tsx"
 import "./timeline.css"
 
 interface MessageTimelineProps extends FileAccess {
@@ -79,10 +79,11 @@ export function MessageTimeline(props: MessageTimelineProps) {
     )
   }
   const setBack = createMemo(shownSetBack, [], { equals: sameItems })
+  const setBackByUndo = createMemo(() => joinOverwritten(setBack()))
   const projection = createTimelineProjection({
     messages: model.visibleMessages,
     data,
-    setBack,
+    setBack: setBackByUndo,
     status: statusType,
     showReasoningSummaries: general.showReasoningSummaries,
     inlineComments: general.newLayoutDesigns
@@ -210,14 +211,7 @@ function VirtualTimelineRow(props: {
             )}
           </Show>
           <Show when={props.projection.setBackByKey().get(props.key)}>
-            {(setBack) => (
-              <Show
-                when={callMessageOf(setBack().id)}
-                fallback={<SetBackFiles setBack={setBack()} scope={props.scope} />}
-              >
-                <OverwrittenFiles overwritten={setBack()} sessionID={props.scope.sessionID} />
-              </Show>
-            )}
+            {(setBack) => <SetBackFiles setBack={setBack()} scope={props.scope} />}
           </Show>
         </ErrorBoundary>
       </div>

@@ -1,6 +1,6 @@
-// A file of which another version is kept, with a button that exchanges the two.
+// A file of which other versions are kept, each with a button that exchanges it with the present one.
 
-import { createSignal, Show } from "solid-js"
+import { createSignal, Index, Show } from "solid-js"
 import type { SetBackFile } from "#common/records/session.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -19,8 +19,10 @@ export interface VersionTexts {
   action: TextKey
 }
 
-/** An item of a list. */
-export function VersionExchange(props: { file: SetBackFile; sessionID: string; texts: VersionTexts }) {
+export type ExchangeableVersion = SetBackFile & VersionTexts
+
+/** An item of a list. `versions` are all of the same file. */
+export function VersionExchange(props: { file: string; versions: readonly ExchangeableVersion[]; sessionID: string }) {
   const { t } = useLanguage()
   const sdk = useSDK()
   const [pending, setPending] = createSignal(false)
@@ -32,13 +34,19 @@ export function VersionExchange(props: { file: SetBackFile; sessionID: string; t
     return name === "FileRefusedError" ? t("ui.setBack.refused") : formatServerError(error, t)
   }
 
-  async function exchange() {
-    const { version, isExchanged = false } = props.file
+  const state = () => (props.versions.find(({ isExchanged }) => isExchanged) ?? props.versions.at(-1)!).state
+
+  async function exchange({ version, isExchanged = false }: SetBackFile) {
+    const { sessionID } = props
+    const { client } = sdk()
+    const others = props.versions.filter((other) => other.isExchanged && other.version !== version)
     setPending(true)
     setFailure(undefined)
     try {
-      // An event updates the list.
-      await sdk().client.session.exchangeVersion({ sessionID: props.sessionID, version, isExchanged: !isExchanged })
+      // Events update the list.
+      for (const other of others)
+        await client.session.exchangeVersion({ sessionID, version: other.version, isExchanged: false })
+      await client.session.exchangeVersion({ sessionID, version, isExchanged: !isExchanged })
     } catch (error) {
       console.warn(`Could not exchange a file with ${version}`, error)
       setFailure(() => error)
@@ -48,16 +56,22 @@ export function VersionExchange(props: { file: SetBackFile; sessionID: string; t
 
   return (
     <li data-component="version-exchange">
-      <FileLabel path={props.file.file} />
-      <span>{t(props.texts.state)}</span>
-      <Button
-        size="compact"
-        aria-label={`${t(props.texts.action)} ${getFilename(props.file.file)}`}
-        disabled={pending()}
-        onClick={exchange}
-      >
-        {t(props.texts.action)}
-      </Button>
+      <FileLabel path={props.file} />
+      <span>{t(state())}</span>
+      <div data-slot="version-exchange-actions">
+        <Index each={props.versions}>
+          {(version) => (
+            <Button
+              size="compact"
+              aria-label={`${t(version().action)} ${getFilename(props.file)}`}
+              disabled={pending()}
+              onClick={() => exchange(version())}
+            >
+              {t(version().action)}
+            </Button>
+          )}
+        </Index>
+      </div>
       <Show when={failure()}>
         {(error) => (
           <p data-slot="version-exchange-failure" role="alert">

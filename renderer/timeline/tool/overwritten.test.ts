@@ -34,5 +34,15 @@ test("the card of a command offers what was saved while it ran and what it has o
   const [question] = (await server.client.session.messages({ sessionID })).data
   await server.client.session.revert({ sessionID, messageID: question!.info.id })
   await expect.element(page.getByText("已复原"), SLOW).toBeVisible()
+  // The saved text and the command's are offered together, and one of the three is in the file.
+  await button("换回保存的版本 论文.md").click()
+  await expect.element(page.getByText("现在是命令运行时保存的版本"), SLOW).toBeVisible()
+  expect(await read()).toBe(saved)
+  await button("换回新版 论文.md").click()
+  await expect.element(page.getByText("现在是新版"), SLOW).toBeVisible()
   await expect.element(button("换回保存的版本 论文.md")).toBeVisible()
+  expect(await read()).toBe("译文\n")
+  await button("复原 论文.md").click()
+  await expect.element(page.getByText("已复原"), SLOW).toBeVisible()
+  expect(await read()).toBe(paper)
 })

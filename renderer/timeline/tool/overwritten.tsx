@@ -20,18 +20,24 @@ export function OverwrittenByCall(props: { part: ToolPart }) {
   )
 }
 
-export function OverwrittenFiles(props: { overwritten: SetBack; sessionID: string }) {
+function OverwrittenFiles(props: { overwritten: SetBack; sessionID: string }) {
   const { t } = useLanguage()
   return (
     <ul data-component="overwritten-files" aria-label={t("ui.tool.overwritten")}>
       <For each={props.overwritten.files}>
-        {(file) => <VersionExchange file={file} sessionID={props.sessionID} texts={textsOf(file)} />}
+        {(version) => (
+          <VersionExchange
+            file={version.file}
+            versions={[{ ...version, ...overwrittenTextsOf(version) }]}
+            sessionID={props.sessionID}
+          />
+        )}
       </For>
     </ul>
   )
 }
 
-function textsOf({ isNew = false, isExchanged }: SetBackFile): VersionTexts {
+export function overwrittenTextsOf({ isNew = false, isExchanged }: SetBackFile): VersionTexts {
   if (isNew) {
     return isExchanged
       ? { state: "ui.setBack.returned", action: "ui.setBack.moveOut" }

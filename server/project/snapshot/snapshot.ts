@@ -23,6 +23,7 @@ import { findForeignVersions } from "#server/project/snapshot/revert/foreign-ver
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
 import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/revert/plan.ts"
+import { findRenamedFiles, type RenamedFile } from "#server/project/snapshot/revert/renamed-files.ts"
 import { watchFolders } from "#server/project/watcher/folders.ts"
 import { ownTemporaryFiles } from "#server/project/watcher/ignore.ts"
 import { watchTree } from "#server/project/watcher/tree.ts"
@@ -45,6 +46,8 @@ export interface Outcome extends ApplyResult {
   readonly mixed: readonly string[]
   /** Files that seem to have come from another computer. They were left. */
   readonly delivered: readonly string[]
+  /** Files of the agent that somebody has renamed since. They were left. */
+  readonly renamed: readonly RenamedFile[]
 }
 
 export interface SnapshotChanges {
@@ -292,6 +295,12 @@ function* make() {
     })
     const work = Effect.gen(function* () {
       const { present, plan, versions, merged, mixed } = yield* makeSettledPlan
+      const renamed = isWhole
+        ? []
+        : yield* logFailureAndReturn(
+            "renamed files were not looked for",
+            []
+          )(findRenamedFiles(storage, store, present, patches))
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const delivered = yield* findDeliveredFiles(storage, store, present, { patches, plan })
       const newFiles = delivered.filter(({ earlierID }) => earlierID === undefined).map(({ file }) => file)
@@ -324,6 +333,7 @@ function* make() {
         kept,
         merged: merged.filter((file) => !namedFiles.has(file)),
         mixed: mixed.filter((file) => !namedFiles.has(file)),
+        renamed,
         undo: { ...undo, files: undo.files.filter((file) => !unchanged.has(file)) }
       }
     })

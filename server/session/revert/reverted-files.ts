@@ -6,6 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import { describeInEnglish, revertProblem } from "#common/phrases/revert-warning.ts"
 import { RevertProblem, type SessionRevert as RevertRecord } from "#common/records/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
+import type { RenamedFile } from "#server/project/snapshot/revert/renamed-files.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted, noteReverted } from "#server/session/changes/period.ts"
 
@@ -89,18 +90,32 @@ export const incompleteError = (outcome: Outcome, problems = problemsOf(outcome)
 
 const recordOf = ({ hash, ...touched }: Patch) => ({ snapshot: hash, ...touched })
 
-export const nothingReverted: Outcome = { kept: [], copies: [], merged: [], mixed: [], delivered: [], setBack: [] }
+export const nothingReverted: Outcome = {
+  kept: [],
+  copies: [],
+  merged: [],
+  mixed: [],
+  delivered: [],
+  renamed: [],
+  setBack: []
+}
 
 const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,
   kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message }))
 })
 
+function withOldName({ file, oldFile }: RenamedFile) {
+  const name = basename(file)
+  const oldName = basename(oldFile)
+  return { name, ...(name !== oldName && { detail: oldName }) }
+}
+
 /** The fields of the session's record that warn the user. */
 export const warningOf = (problems: readonly RevertProblem[]) =>
   problems.length === 0 ? {} : { problems, warning: describeInEnglish(problems) }
 
-export function problemsOf({ kept, copies, merged, mixed, delivered }: Outcome): readonly RevertProblem[] {
+export function problemsOf({ kept, copies, merged, mixed, delivered, renamed }: Outcome): readonly RevertProblem[] {
   const keptFiles = kept.map(({ file, ...why }) => ({ name: basename(file), ...why }))
   const named = (paths: readonly string[]) => paths.map((path) => ({ name: basename(path) }))
   return [
@@ -108,6 +123,7 @@ export function problemsOf({ kept, copies, merged, mixed, delivered }: Outcome):
     revertProblem("merged", named(merged)),
     revertProblem("mixed", named(mixed)),
     revertProblem("copies", named(copies)),
-    revertProblem("delivered", named(delivered))
+    revertProblem("delivered", named(delivered)),
+    revertProblem("renamed", renamed.map(withOldName))
   ].filter(({ files }) => files.length > 0)
 }

@@ -5,6 +5,7 @@ import { Clock, Context, Effect, Layer, Schema } from "effect"
 import { compareNames } from "#common/file-name/name-order.ts"
 import { Event } from "#common/records/event.ts"
 import type { SetBack, SetBackFile } from "#common/records/session.ts"
+import { callMessageOf } from "#common/tool/set-back-id.ts"
 import { hasContent } from "#server/project/git/objects.ts"
 import type { SetBackVersion } from "#server/project/snapshot/revert/apply.ts"
 import { exchangeVersion, type VersionGoneError } from "#server/project/snapshot/revert/exchange-version.ts"
@@ -140,6 +141,19 @@ function* make() {
     return copies
   })
 
+  /** Leaves out what the card of an undone command offers already. */
+  const withoutOverwritten = Effect.fnUntraced(function* (place: Place, reverted: Reverted) {
+    const rows = (yield* readRows(place)).filter(
+      ({ reverted_id, is_exchanged }) => callMessageOf(reverted_id) !== undefined && is_exchanged === 0
+    )
+    const isOffered = async ({ file, version }: SetBackVersion) => {
+      for (const row of rows) if (row.file === file && (await haveSameContent(row.version, version))) return true
+      return false
+    }
+    const files = yield* Effect.filter(reverted.files, (file) => Effect.promise(async () => !(await isOffered(file))))
+    return { ...reverted, files }
+  })
+
   const offer = Effect.fnUntraced(function* ({ sessionID, directory }: Place, { id, time, folder, files }: Offer) {
     const now = yield* Clock.currentTimeMillis
     const sortedFiles = JSON.stringify(files.toSorted(compareFiles))
@@ -200,7 +214,7 @@ function* make() {
     list,
     replacePending: Effect.fn("SetBackFiles.replacePending")(function* (place, reverted) {
       const copies = yield* keepEdited(place, reverted)
-      yield* replacePending(place, reverted)
+      yield* replacePending(place, yield* withoutOverwritten(place, reverted))
       yield* announce(place)
       return copies
     }),

@@ -47,6 +47,7 @@ const texts = {
   "session.revert.warning.copies": "Edits that may be yours were saved as: ",
   "session.revert.warning.delivered":
     "These files came from another computer, or a command has unpacked or moved them here. They were left as they are: ",
+  "session.revert.warning.renamed": "Files of the assistant that were renamed or moved since were left as they are: ",
   "session.revert.warning.versions": "The version before the undo was saved as: ",
   "session.revert.warning.programs": "The assistant’s programs that still ran in the background have been ended",
   "session.revert.warning.papers":

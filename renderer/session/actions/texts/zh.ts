@@ -44,6 +44,7 @@ export default {
   "session.revert.warning.mixed": "可能是你写的内容，已保留在原文件里，其中可能还有助手的修改：",
   "session.revert.warning.copies": "可能是你写的内容，已另存为：",
   "session.revert.warning.delivered": "这些文件来自其他电脑，或由命令解压、移入，保持现状：",
+  "session.revert.warning.renamed": "助手的这些文件后来被改名或移动过，保持现状：",
   "session.revert.warning.versions": "撤回前的版本已另存为：",
   "session.revert.warning.programs": "已停止助手仍在后台运行的程序",
   "session.revert.warning.papers": "助手对这些 LaTeX 文件的修改没有撤回，请到论文里撤销或恢复：",

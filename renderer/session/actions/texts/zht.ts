@@ -44,6 +44,7 @@ export default {
   "session.revert.warning.mixed": "可能是你寫的內容，已保留在原檔案裡，其中可能還有助手的修改：",
   "session.revert.warning.copies": "可能是你寫的內容，已另存為：",
   "session.revert.warning.delivered": "這些檔案來自其他電腦，或由命令解壓縮、移入，維持現狀：",
+  "session.revert.warning.renamed": "助手的這些檔案後來被改名或移動過，維持現狀：",
   "session.revert.warning.versions": "收回前的版本已另存為：",
   "session.revert.warning.programs": "已停止助手仍在背景執行的程式",
   "session.revert.warning.papers": "助手對這些 LaTeX 檔案的修改沒有收回，請到論文裡復原或還原：",

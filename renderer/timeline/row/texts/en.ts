@@ -15,6 +15,7 @@ const texts = {
   "ui.setBack.exchanged": "has the later version",
   "ui.setBack.takeLater": "Use later version",
   "ui.setBack.takeEarlier": "Put back",
+  "ui.setBack.takeOther": "Use other version",
   "ui.setBack.removed": "was moved out",
   "ui.setBack.returned": "is in the project",
   "ui.setBack.return": "Put back",

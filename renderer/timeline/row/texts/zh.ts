@@ -17,6 +17,7 @@ export default {
   "ui.setBack.exchanged": "现在是新版",
   "ui.setBack.takeLater": "换回新版",
   "ui.setBack.takeEarlier": "复原",
+  "ui.setBack.takeOther": "换回另一版",
   "ui.setBack.removed": "已移出项目",
   "ui.setBack.returned": "在项目中",
   "ui.setBack.return": "放回",

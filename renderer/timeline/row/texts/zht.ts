@@ -17,6 +17,7 @@ export default {
   "ui.setBack.exchanged": "現在是新版",
   "ui.setBack.takeLater": "換回新版",
   "ui.setBack.takeEarlier": "復原",
+  "ui.setBack.takeOther": "換回另一版",
   "ui.setBack.removed": "已移出專案",
   "ui.setBack.returned": "在專案中",
   "ui.setBack.return": "放回",

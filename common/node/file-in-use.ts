@@ -2,7 +2,7 @@
 // file for a moment, so these operations are retried.
 
 import { type PathLike, renameSync, type RmOptions, rmSync } from "node:fs"
-import { rename } from "node:fs/promises"
+import { rename, rm } from "node:fs/promises"
 import { setTimeout as sleep } from "node:timers/promises"
 
 const IN_USE_CODES = new Set(["EACCES", "EBUSY", "ENOTEMPTY", "EPERM"])
@@ -14,6 +14,10 @@ const SYNC_RETRIES = 10
 /** Whether a retry may succeed. */
 export const isFileInUse = (error: unknown, platform = process.platform) =>
   platform === "win32" && IN_USE_CODES.has((error as NodeJS.ErrnoException).code ?? "")
+
+/** Whether another program, such as Word, has the file open, and not only for a moment. `error` comes after the retries. */
+export const isOpenElsewhere = (error: unknown, platform = process.platform) =>
+  platform === "win32" && (error as NodeJS.ErrnoException).code === "EBUSY"
 
 /** Retries for two seconds, and then fails with the original error. */
 export async function retryWhileInUse<Result>(work: () => Promise<Result>, platform = process.platform) {
@@ -29,6 +33,17 @@ export async function retryWhileInUse<Result>(work: () => Promise<Result>, platf
 
 /** Node's `rename` with these retries. */
 export const move = (from: PathLike, to: PathLike) => retryWhileInUse(() => rename(from, to))
+
+/** Deletes a file, with these retries. Succeeds if there is none. */
+export const remove = (path: PathLike) => retryWhileInUse(() => rm(path, { force: true }))
+
+/**
+ * Fails with "EBUSY" if another program has the file open in such a way that Windows can neither move nor delete it. Call
+ * it before the file gets a second name: that could not be removed again either.
+ */
+export function requireMovable(file: PathLike, platform = process.platform) {
+  if (platform === "win32") renameSync(file, file)
+}
 
 /** A synchronous version, which retries for half a second. */
 export function retryWhileInUseSync<Result>(work: () => Result, platform = process.platform) {

@@ -20,9 +20,10 @@ import {
   truncateSync,
   writeFileSync
 } from "node:fs"
-import { lstat, readdir, rm } from "node:fs/promises"
+import { lstat, readdir } from "node:fs/promises"
 import { dirname, join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import { remove, removeSync, requireMovable } from "#common/node/file-in-use.ts"
 import { haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
 import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 import { isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
@@ -86,6 +87,7 @@ export function makeAside(root: string) {
 /** Returns the old file as an open one if its copy in `place` may lack what a program is still writing. */
 function replaceKeeping(file: string | Buffer, place: string | Buffer, next: string | Buffer) {
   if (!takeOwner(next, file)) return overwriteKeeping(file, place, next)
+  for (const path of [next, file]) requireMovable(path)
   let opened: number | undefined
   try {
     // Unlike a copy, a hard link also receives what a program writes that has opened the file before.
@@ -101,7 +103,7 @@ function replaceKeeping(file: string | Buffer, place: string | Buffer, next: str
     return opened
   } catch (error) {
     if (opened !== undefined) closeSync(opened)
-    rmSync(place)
+    removeSync(place)
     throw error
   }
 }
@@ -176,7 +178,7 @@ export async function recoverAside(folder: string, keep: KeepVersion) {
  * it since.
  */
 export async function recoverFile(version: string, file: string, keep: KeepVersion) {
-  if (await haveSameContent(version, file)) return rm(toPath(version))
+  if (await haveSameContent(version, file)) return remove(toPath(version))
   const { mtimeMs, ctimeMs } = await lstat(toPath(version))
   await moveWithoutReplacing(version, file).catch(() => keep(version, file, mtimeMs >= ctimeMs))
 }

@@ -1,9 +1,9 @@
 // Puts a new version in the place of a file without losing what other programs write to it at the same time.
 
 import { appendFileSync, lstatSync, readFileSync, renameSync } from "node:fs"
-import { appendFile, readFile, rm } from "node:fs/promises"
+import { appendFile, readFile } from "node:fs/promises"
 import { dirname } from "node:path"
-import { moveSync, retryWhileInUse } from "#common/node/file-in-use.ts"
+import { moveSync, remove, retryWhileInUse } from "#common/node/file-in-use.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"
 
 export type Expected = Uint8Array | "no file"
@@ -49,7 +49,7 @@ export async function exchange({ file, expected, next }: Exchange): Promise<bool
     moveSync(spare, file)
     throw error
   } finally {
-    await rm(spare, { force: true })
+    await remove(spare)
     aside.close()
   }
 }

@@ -1,9 +1,9 @@
 // Moves files to names that are still free, so that no file ever replaces another.
 
 import { closeSync, linkSync, openSync, renameSync, unlinkSync } from "node:fs"
-import { copyFile, mkdir, readFile, rm, stat, utimes } from "node:fs/promises"
+import { copyFile, mkdir, readFile, stat, utimes } from "node:fs/promises"
 import { dirname, join, sep } from "node:path"
-import { retryWhileInUse } from "#common/node/file-in-use.ts"
+import { remove, removeSync, requireMovable, retryWhileInUse } from "#common/node/file-in-use.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
 
@@ -26,7 +26,7 @@ export const moveToFreeName = (file: string, nameOf: (number: number) => string)
         if (!["EEXIST", "ENOTDIR"].includes(codeOf(error) ?? "")) throw error
       }
       if (!(await haveSameContent(file, name))) continue
-      await rm(toPath(file))
+      await remove(toPath(file))
       return name
     }
   })
@@ -46,14 +46,15 @@ export async function moveWithoutReplacing(from: string, to: string) {
       await utimes(toPath(copy), atime, mtime).catch(() => {})
       renameWithoutReplacing(toPath(copy), toPath(to))
     } finally {
-      await rm(toPath(copy), { force: true })
+      await remove(toPath(copy))
     }
-    await rm(toPath(from))
+    await remove(toPath(from))
   }
 }
 
 /** No system renames a file on the condition that it replaces none, but a second name is only given if it is free. */
 function renameWithoutReplacing(from: string | Buffer, to: string | Buffer) {
+  requireMovable(from)
   let finish = () => unlinkSync(from)
   try {
     linkSync(from, to)
@@ -66,7 +67,7 @@ function renameWithoutReplacing(from: string | Buffer, to: string | Buffer) {
   try {
     finish()
   } catch (error) {
-    unlinkSync(to)
+    removeSync(to)
     throw error
   }
 }

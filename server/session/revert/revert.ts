@@ -21,6 +21,7 @@ import { patchesOf, SessionSummary } from "#server/session/changes/summary.ts"
 import { changedThroughLinks } from "#server/session/revert/linked-files.ts"
 import {
   incompleteError,
+  mayRetry,
   problemsOf,
   revertFiles,
   type RevertIncompleteError,
@@ -149,7 +150,7 @@ function* make() {
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
 
-      if (outcome.kept.some(({ reason }) => reason === "failed")) return yield* incompleteError(outcome, problems)
+      if (mayRetry(outcome)) return yield* incompleteError(outcome, problems)
       yield* publishWarning(sessionID, problems)
       return yield* sessions.get(sessionID)
     },

@@ -85,6 +85,9 @@ export const setBackByUndo = ({ aside: folder, setBack: files }: Outcome) => ({
   files
 })
 
+/** Whether another try may revert the other files too. */
+export const mayRetry = ({ kept }: Outcome) => kept.some(({ reason }) => reason === "failed" || reason === "inUse")
+
 export const incompleteError = (outcome: Outcome, problems = problemsOf(outcome)) =>
   new RevertIncompleteError({ problems, files: outcome.kept.map(({ file }) => file) })
 

@@ -25,6 +25,7 @@ import { canWrite } from "#server/session/changes/step-record.ts"
 import { changedThroughLinks } from "#server/session/revert/linked-files.ts"
 import {
   incompleteError,
+  mayRetry,
   nothingReverted,
   problemsOf,
   revertFiles,
@@ -168,7 +169,7 @@ function* make() {
       diffs,
       ...warningOf(problems)
     })
-    return outcome.kept.some(({ reason }) => reason === "failed") ? yield* incompleteError(outcome, problems) : state
+    return mayRetry(outcome) ? yield* incompleteError(outcome, problems) : state
   })
 
   const finish = Effect.fn("SessionRevert.finish")(function* (session: SessionInfoV2) {

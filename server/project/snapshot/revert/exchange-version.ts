@@ -1,10 +1,10 @@
 // Lets the user choose between the two versions of a file that a revert has set back.
 
 import { existsSync, lstatSync, statSync } from "node:fs"
-import { copyFile, mkdir, rm } from "node:fs/promises"
+import { copyFile, mkdir } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { Effect, Schema } from "effect"
-import { move, retryWhileInUse } from "#common/node/file-in-use.ts"
+import { move, remove, retryWhileInUse } from "#common/node/file-in-use.ts"
 import type { SetBackFile } from "#common/records/session.ts"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"
@@ -54,11 +54,11 @@ async function exchange({ file, version, isNew = false, isExchanged = false }: S
       await move(toPath(copy), versionPath)
     } catch (error) {
       const newer = aside.put(file, old)
-      if (await haveSameContent(newer, version)) await rm(toPath(newer))
+      if (await haveSameContent(newer, version)) await remove(toPath(newer))
       throw error
     }
   } finally {
-    await rm(toPath(next), { force: true })
+    await remove(toPath(next))
     aside.close()
   }
 }

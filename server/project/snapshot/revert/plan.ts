@@ -18,7 +18,7 @@ export interface Kept {
   /**
    * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
    * were in none. "blocked": something else has its name. "moved": a command has moved this folder here as a whole.
-   * "open": a program may be using it. "failed": writing it failed.
+   * "open": a program may be using it. "inUse": Windows says that one does. "failed": writing it failed.
    */
   readonly reason: KeptReason
   readonly detail?: string

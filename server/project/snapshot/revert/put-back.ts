@@ -1,9 +1,9 @@
 // Gives a file its old content back. `git checkout` isn't used, because it deletes a file before it knows whether it can
 // write the new one.
 
-import { mkdir, open, readdir, rm, rmdir, symlink } from "node:fs/promises"
+import { mkdir, open, readdir, rmdir, symlink } from "node:fs/promises"
 import { dirname, join } from "node:path"
-import { move } from "#common/node/file-in-use.ts"
+import { move, remove } from "#common/node/file-in-use.ts"
 import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { hasContent } from "#server/project/git/objects.ts"
@@ -50,7 +50,7 @@ export async function putBack(
     else await writeNew(toPath(next), content, newMode, changed)
     await place()
   } catch (error) {
-    await rm(toPath(next), { force: true })
+    await remove(toPath(next))
     throw error
   }
   return undefined

@@ -62,7 +62,9 @@ export const QUORVEL_REQUESTS = {
     scoped<(directory: string, path: string) => { type: "text"; content: string; encoding: "base64" }>(
       "managed-workspace-read"
     ),
-  "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
+  /** Returns false if the user has chosen no place. */
+  "quorvel.managedWorkspace.save":
+    scoped<(directory: string, path: string) => boolean | "file-in-use">("managed-workspace-save"),
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
   ...APPROVAL_REQUESTS,

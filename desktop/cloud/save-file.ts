@@ -1,11 +1,10 @@
 // Saves a download in a file that the user has chosen.
 
 import { randomUUID } from "node:crypto"
-import { createWriteStream } from "node:fs"
-import { rm } from "node:fs/promises"
+import { createWriteStream, existsSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import { move } from "#common/node/file-in-use.ts"
+import { move, remove, requireMovable } from "#common/node/file-in-use.ts"
 import { discardBody } from "#desktop/cloud/request/stream.ts"
 
 /**
@@ -23,11 +22,15 @@ export async function saveResponse(response: Response, target: string, check: ()
     // A failed pipeline doesn't wait for the file, which may be created only afterwards.
     await pipeline(checkEachChunk(response.body, check), file).finally(() => closed)
     check()
-    await move(draft, target)
+    await move(draft, target).catch((error: unknown) => {
+      // This error says whether the file is open in another program.
+      if (existsSync(target)) requireMovable(target)
+      throw error
+    })
     return file.bytesWritten
   } catch (error) {
     discardBody(response)
-    await rm(draft, { force: true }).catch((cause: unknown) => console.warn("A partial download stays", draft, cause))
+    await remove(draft).catch((cause: unknown) => console.warn("A partial download stays", draft, cause))
     throw error
   }
 }

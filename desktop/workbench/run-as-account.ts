@@ -2,6 +2,7 @@
 
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopFailure, DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
+import { isOpenElsewhere } from "#common/node/file-in-use.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
@@ -78,6 +79,7 @@ export async function resultOf<Value>(
 }
 
 export function clientErrorCode(error: unknown): DesktopFailureCode {
+  if (isOpenElsewhere(error)) return "file-in-use"
   if (!(error instanceof QuorvelError)) return DISK_FULL_CODES.has(errorCode(error)) ? "disk-full" : "unavailable"
   return CODES_BY_STATUS.get(error.status) ?? error.code
 }

@@ -4,9 +4,10 @@
 import { randomUUID } from "node:crypto"
 import { EventEmitter } from "node:events"
 import { createWriteStream } from "node:fs"
-import { copyFile, mkdir, rename, rm } from "node:fs/promises"
+import { copyFile, mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
+import { move, remove } from "#common/node/file-in-use.ts"
 import { getPath } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
@@ -153,8 +154,8 @@ class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {
     const isSaved =
       isComplete &&
       this.#state === "progressing" &&
-      (await move(file, this.savePath).then(() => true, logFailure("save a download")))
-    await rm(file, { force: true }).catch(logFailure("clear a download away"))
+      (await moveToAnyDisk(file, this.savePath).then(() => true, logFailure("save a download")))
+    await remove(file).catch(logFailure("clear a download away"))
     this.#end(isSaved ? "completed" : "interrupted")
   }
 
@@ -169,13 +170,13 @@ class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {
  * Moves a file. To another disk, it is first copied beside the target, so that a full disk never leaves an incomplete
  * file in its place.
  */
-async function move(file: string, target: string) {
+async function moveToAnyDisk(file: string, target: string) {
   await mkdir(dirname(target), { recursive: true })
-  await rename(file, target).catch(async (error: NodeJS.ErrnoException) => {
+  await move(file, target).catch(async (error: NodeJS.ErrnoException) => {
     if (error.code !== "EXDEV") throw error
     const draft = join(dirname(target), `.${basename(file)}`)
     await copyFile(file, draft)
-      .then(() => rename(draft, target))
-      .finally(() => rm(draft, { force: true }))
+      .then(() => move(draft, target))
+      .finally(() => remove(draft))
   })
 }

@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
 import { type BrowserWindow, shell } from "electron"
+import { isOpenElsewhere } from "#common/node/file-in-use.ts"
 import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
@@ -64,8 +65,13 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
       checkToken()
       if (canceled) return false
       // A plain copy to a full disk would replace the user's file by an incomplete one.
-      await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
-      return true
+      try {
+        await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
+        return true
+      } catch (error) {
+        if (isOpenElsewhere(error)) return "file-in-use"
+        throw error
+      }
     },
     async "quorvel.managedWorkspace.reveal"({ folder: checkToken }, directory, path) {
       const target = await (path ? workspaces().resolveFile(directory, path) : workspaces().resolveFolder(directory))

@@ -36,7 +36,7 @@ interface ConversationState {
   /** The folders that the user has toggled, outside of a search and during the current one. */
   open: Record<string, boolean>
   searchOpen: Record<string, boolean>
-  notice: "saved" | "saveFailed" | "revealFailed" | null
+  notice: "saved" | "saveFailed" | "saveInUse" | "revealFailed" | null
 }
 
 const newConversationState = (): ConversationState => ({
@@ -109,7 +109,11 @@ export function createFilesController(props: FilesPanelProps) {
     const source = folder()
     if (!source || state.saving) return
     update((draft) => (draft.saving = true))
-    await runWithNotice("saveFailed", async () => ((await source.save(path)) ? "saved" : null))
+    await runWithNotice("saveFailed", async () => {
+      const result = await source.save(path)
+      if (result === "file-in-use") return "saveInUse"
+      return result ? "saved" : null
+    })
     update((draft) => (draft.saving = false))
   }
 

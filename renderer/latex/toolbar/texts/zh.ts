@@ -18,6 +18,7 @@ export default {
   "quorvel.latex.downloadZip": "项目源码（ZIP）",
   "quorvel.latex.exportFailed": "无法下载，请重试。",
   "quorvel.latex.exportDiskFull": "磁盘空间不足，未能下载。请清理磁盘后重试。",
+  "quorvel.latex.exportInUse": "这个文件正在其他程序中打开。请在那里关闭，或者换一个文件名。",
   "quorvel.latex.editorSettings": "编辑器设置",
   "quorvel.latex.fontSize": "字号",
   "quorvel.latex.shortcuts": "快捷键",

@@ -18,6 +18,7 @@ export default {
   "quorvel.latex.downloadZip": "專案原始碼（ZIP）",
   "quorvel.latex.exportFailed": "無法下載，請重試。",
   "quorvel.latex.exportDiskFull": "磁碟空間不足，未能下載。請清理磁碟後再試一次。",
+  "quorvel.latex.exportInUse": "這個檔案正在其他程式中開啟。請在那裡關閉，或換一個檔案名稱。",
   "quorvel.latex.editorSettings": "編輯器設定",
   "quorvel.latex.fontSize": "字級",
   "quorvel.latex.shortcuts": "快速鍵",

@@ -10,6 +10,7 @@ const texts = {
   "quorvel.files.save": "Save a copy",
   "quorvel.files.saved": "The copy is saved.",
   "quorvel.files.saveFailed": "Couldn’t save a copy. Check that the file is still there, or choose another place.",
+  "quorvel.files.saveInUse": "That file is open in another program. Close it there, or choose another name.",
   "quorvel.files.listFailed": "Couldn’t read this folder.",
   "quorvel.files.readFailed": "Couldn’t read this file. It may have been moved or deleted.",
   "quorvel.files.noPreview": "This kind of file has no preview",

@@ -13,6 +13,7 @@ export default {
   "quorvel.files.save": "另存为",
   "quorvel.files.saved": "副本已保存。",
   "quorvel.files.saveFailed": "无法保存副本，请确认文件还在，或换一个位置。",
+  "quorvel.files.saveInUse": "这个文件正在其他程序中打开。请在那里关闭，或者换一个文件名。",
   "quorvel.files.listFailed": "无法读取此文件夹。",
   "quorvel.files.readFailed": "无法读取此文件，它可能已被移动或删除。",
   "quorvel.files.noPreview": "这类文件无法预览",

@@ -13,6 +13,7 @@ export default {
   "quorvel.files.save": "另存新檔",
   "quorvel.files.saved": "副本已儲存。",
   "quorvel.files.saveFailed": "無法儲存副本，請確認檔案還在，或換一個位置。",
+  "quorvel.files.saveInUse": "這個檔案正在其他程式中開啟。請在那裡關閉，或換一個檔案名稱。",
   "quorvel.files.listFailed": "無法讀取此資料夾。",
   "quorvel.files.readFailed": "無法讀取此檔案，它可能已被移動或刪除。",
   "quorvel.files.noPreview": "這類檔案無法預覽",

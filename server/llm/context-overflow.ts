@@ -13,7 +13,8 @@ const overflowPatterns = [
   /maximum context length is \d+ tokens/i,
   /exceeds (?:the )?maximum allowed input length of [\d,]+ tokens?/i,
   /input \(\d+ tokens\) is longer than the model'?s context length \(\d+ tokens\)/i,
-  /exceeds the limit of \d+/i,
+  // Without a unit, because files, pictures and requests have limits too.
+  /exceeds the limit of [\d,]{4,}(?! ?(?!tokens)[a-z\d])/i,
   /exceeds the available context size/i,
   /greater than the context length/i,
   /context window exceeds limit/i,
@@ -36,15 +37,32 @@ const overflowPatterns = [
   /`inputs` (tokens \+ `max_new_tokens` must be <=|must have less than) \d+/i
 ]
 
+/**
+ * Only these wordings state the length. Other numbers near it are error codes, the excess ("by 1234 tokens") or the
+ * request IDs that relays append.
+ */
+const windowPatterns = [
+  // LM Studio: "the context length (n_keep: 5000>= n_ctx: 4096)".
+  /\bn_ctx\W*(\d+)/,
+  /context (?:length|size|window) (?:is|of)(?: only)? (\d[\d,]*)\b/i,
+  /context (?:length|size|window) \((\d[\d,]*) tokens\)/i,
+  /with (\d[\d,]*) maximum context length/i,
+  /model token limit: (\d+)/i
+]
+
 /** Returns the length of the context window in tokens, if the message names it. */
 export function windowIn(text: string) {
-  // LM Studio writes "the context length (n_keep: 5000>= n_ctx: 4096)".
-  const [, tokens] = /n_ctx\W*(\d+)/.exec(text) ?? /context (?:length|size|window)[^\d.]*?(\d[\d,]*)/i.exec(text) ?? []
+  const tokens = windowPatterns.map((pattern) => pattern.exec(text)?.[1]).find(Boolean)
   return tokens === undefined ? undefined : Number(tokens.replaceAll(",", ""))
 }
 
-/** "Too many tokens" can also mean a limit of tokens per minute. */
-const rateLimitPatterns = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
+/** "Too many tokens" can also mean a limit of tokens per minute or day. */
+const rateLimitPatterns = [
+  /^(throttling error|service unavailable):/i,
+  /rate limit/i,
+  /too many requests/i,
+  /please wait|\bper (minute|hour|day)\b|\b(hourly|daily|monthly)\b/i
+]
 
 export const isContextOverflow = (text: string) =>
   overflowPatterns.some((pattern) => pattern.test(text)) && !rateLimitPatterns.some((pattern) => pattern.test(text))

@@ -131,3 +131,21 @@ it("waits for the first word of a model on this computer as long as it takes, an
   assert.isTrue(await isWaiting("http://127.0.0.1:11434/v1/chat/completions"))
   assert.isFalse(await isWaiting("https://provider.test/v1/chat/completions"))
 })
+
+it.each([
+  ["a relay that hangs after the first words", '{"choices":[{"delta":{"content":"白鹭"}}]}', "", true],
+  ["a model that has only named its role", '{"choices":[{"delta":{"role":"assistant","content":""}}]}', "", false],
+  ["Ollama, which writes a long tool call", '{"message":{"content":"白鹭"}}', "/api/chat", false]
+])("decides, on this computer, whether to give up %s", async (_, piece, path, isGivenUp) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const body = new ReadableStream({ start: (controller) => controller.enqueue(Buffer.from(`data: ${piece}\n\n`)) })
+  const send = async () => new Response(body, { headers: { "content-type": "text/event-stream" } })
+  const reader = (await fetchWithTimeouts({ fetch: send })(`http://127.0.0.1:3000${path}`)).body!.getReader()
+  await reader.read()
+  let failure: unknown
+  reader.read().catch((error) => (failure = error))
+  await vi.advanceTimersByTimeAsync(301_000)
+  await new Promise(setImmediate)
+  assert.strictEqual(failure !== undefined, isGivenUp)
+})

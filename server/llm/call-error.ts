@@ -9,6 +9,9 @@ import { failureIn } from "#server/llm/protocol/wire.ts"
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
 
+/** A failure that another attempt may not meet, in words that tell the user what to check. */
+export const temporaryError = (message: string, cause: unknown) => callError(message, { cause })
+
 export const incompleteAnswerError = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
 
 export const finishedWithError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)

@@ -207,19 +207,34 @@ describe.each([
         )
     )
 
-    it.live("is retried if the provider can't be reached but has answered before", () => {
-      let isAway = false
-      const away: typeof fetch = (url, init) => fetch(isAway ? "http://127.0.0.1:47" : url, init)
+    const page = () => new Response("<!doctype html>登录校园网", { headers: { "content-type": "text/html" } })
+    const failed = (cause: object) => () => Promise.reject(new TypeError("fetch failed", { cause }))
+    const proxyLogin = new Error("Proxy response (407) !== 200 when HTTP Tunneling")
+    it.live.each([
+      ["the network isn't up", failed({ code: "ENOTFOUND" }), /cannot be reached at http.* .ENOTFOUND/, true, true],
+      ["nothing listens there", () => fetch("http://127.0.0.1:47"), /reached at http.* .ECONNREFUSED/, false, true],
+      ["the certificate is unknown", failed({ code: "CERT_HAS_EXPIRED" }), /.CERT_HAS_EXPIRED/, false, true],
+      ["the network wants the user to sign in", async () => page(), /leads to a web page/, false, true],
+      ["the proxy wants a password", failed(proxyLogin), /the proxy answers 407/, false, false]
+    ] as const)("is retried if %s and that may pass", ([, fail, message, isFirstRetried, isLaterRetried]) => {
+      let isAway = true
+      const withFailures: typeof fetch = (url, init) => (isAway ? fail() : fetch(url, init))
+      const failure = Effect.gen(function* () {
+        const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
+        assert.match((error.data as any).message, message)
+        return retryable(error) !== undefined
+      })
       return withModel(
         (server) =>
           Effect.gen(function* () {
+            assert.strictEqual(yield* failure, isFirstRetried)
+            isAway = false
             server.say("好")
             yield* Stream.runDrain(ask())
             isAway = true
-            const failure = yield* Effect.flip(Stream.runDrain(ask()))
-            assert.isDefined(retryable(fromError(failure, { providerID: "kestrune" })))
+            assert.strictEqual(yield* failure, isLaterRetried)
           }),
-        { fetch: away }
+        { fetch: withFailures }
       )
     })
   })

@@ -1,16 +1,21 @@
 // Determines why a model call has failed. Providers use status codes and messages differently, so both are checked.
 
 import { isRecord, parseJson } from "#common/json.ts"
+import { isAccountUsedUp, isWebPage, refusalText } from "#common/phrases/refusal.ts"
 import type { StoredError } from "#common/records/message.ts"
 
 export type FailureCause = keyof typeof remedies
 
-/** The remedy for each cause: correcting the provider's key and address, or choosing another model. */
+/** The remedy for each cause, if a button can offer it: correcting the provider's key and address, or another model. */
 export const remedies = {
   disk: undefined,
   key: "provider",
   address: "provider",
+  webPage: "provider",
+  certificate: undefined,
+  proxyLogin: undefined,
   unreachable: "provider",
+  brokenOff: undefined,
   notRunning: "provider",
   balance: "model",
   model: "model",
@@ -20,6 +25,7 @@ export const remedies = {
   overflow: "model",
   window: "model",
   tools: "model",
+  toolsOff: "model",
   memory: "model",
   signIn: "model",
   length: undefined,
@@ -35,54 +41,79 @@ const byName: Partial<Record<StoredError["name"], FailureCause>> = {
   ContentFilterError: "filter"
 }
 
+interface Sign {
+  readonly cause: FailureCause
+  readonly statuses?: readonly number[]
+  readonly pattern?: { readonly test: (text: string) => boolean }
+}
+
 /**
- * The first match applies. Specific causes come first: an empty account is reported as 403 or 429, an unknown model as
- * 404.
+ * The first match applies. Specific causes come first: an empty account is reported as 401, 403 or 429, an unknown model
+ * as 404.
  */
-const causePatterns: readonly { cause: FailureCause; statuses?: readonly number[]; pattern?: RegExp }[] = [
+const signs: readonly Sign[] = [
   // Only for errors of the agent server that earlier versions have stored. First, because the folder in the message could
   // match any other pattern.
   { cause: "disk", pattern: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
-  {
-    cause: "balance",
-    statuses: [402],
-    pattern:
-      /insufficient.?(quota|balance|credits)|current.quota|quota exceeded|(credit|account) balance|arrearage|余额不足|欠费/i
-  },
+  { cause: "balance", statuses: [402], pattern: { test: isAccountUsedUp } },
   {
     cause: "key",
     statuses: [401],
-    pattern: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i
+    pattern:
+      /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)|"options\.apiKey" of the provider|The provider "[^"]*" has no key/i
   },
   { cause: "window", pattern: /context of the model is too short/ },
   { cause: "tools", pattern: /not support (tools|function|tool.?(use|call))|tool.?(use|call).{0,20}not supported/i },
+  // vLLM, LMDeploy and llama.cpp name the switch with which they have to be started.
+  { cause: "toolsOff", pattern: /--(enable-auto-tool-choice|tool-call-parser|jinja)\b/ },
   // llama.cpp answers 500 to these, but waiting doesn't help.
-  { cause: "unknown", pattern: /requires --jinja|roles must alternate|input is not supported/i },
+  { cause: "unknown", pattern: /roles must alternate|input is not supported/i },
   // Only if the provider's own address is on this computer. The same code can come from a proxy that has ended.
   { cause: "notRunning", pattern: /reached at https?:\/\/(127\.|localhost|\[::1\])\S* \(ECONNREFUSED\)/ },
   { cause: "memory", pattern: /out of memory|more system memory|insufficient (system resources|memory)/i },
   { cause: "signIn", pattern: /ollama signin/ },
-  { cause: "model", pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
+  {
+    cause: "model",
+    pattern: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在|无可用渠道/i
+  },
   { cause: "filter", pattern: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
-  { cause: "refused", statuses: [403] },
-  { cause: "address", statuses: [404, 405], pattern: /ENOTFOUND|invalid url|certificate|<!doctype html/i },
-  { cause: "limit", statuses: [429], pattern: /rate.?limit|too many requests|请求过(多|于频繁)/i },
+  { cause: "refused", statuses: [403], pattern: /(country|location|region).{0,20} not supported/i },
+  // Earlier versions have stored the text of the connection in place of the code in brackets.
+  {
+    cause: "certificate",
+    pattern: /cannot be reached.* \((\w*CERT\w*|UNABLE_TO_VERIFY_\w+)\)|cannot connect.*\bcertificate\b/i
+  },
+  { cause: "proxyLogin", pattern: /the proxy answers 407/ },
+  { cause: "webPage", pattern: /address leads (on )?to /i },
+  {
+    cause: "address",
+    statuses: [404, 405],
+    pattern: /"options\.baseURL" of the provider|invalid url|<!doctype html|HTTP request to an HTTPS server/i
+  },
+  { cause: "limit", statuses: [429], pattern: /rate.?limit|too many requests|current quota|请求过(多|于频繁)/i },
+  // An end without a reason, too, is mostly that of a connection which a proxy has closed.
+  {
+    cause: "brokenOff",
+    pattern: /connection to the provider broke off|connection reset|answer arrived incomplete|read timed out/i
+  },
   {
     cause: "unreachable",
-    pattern:
-      /cannot connect|fetch failed|proxy answers|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
+    pattern: /cannot (connect|be reached)|fetch failed|ECONN|ENOTFOUND|EAI_AGAIN|E(HOST|NET)UNREACH|timed? ?out/i
   },
   { cause: "down", pattern: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
 ]
 
 export function causeOfError(error: StoredError): FailureCause {
-  if (error.name === "APIError") return causeOfMessage(error.data.message, error.data.statusCode)
+  if (error.name === "APIError") {
+    const cause = causeOfMessage(refusalText(error.data), error.data.statusCode)
+    return cause === "unknown" && isWebPage(error.data.responseBody) ? "webPage" : cause
+  }
   if (error.name === "UnknownError" && error.data.isDiskFull) return "disk"
   return byName[error.name] ?? causeOfMessage("message" in error.data ? error.data.message : "")
 }
 
 export function causeOfMessage(message: string, status = 0): FailureCause {
-  const match = causePatterns.find(({ statuses, pattern }) => statuses?.includes(status) || pattern?.test(message))
+  const match = signs.find(({ statuses, pattern }) => statuses?.includes(status) || pattern?.test(message))
   // The HTML error page of a gateway matches the signs of a wrong address or connection, but the status shows an
   // outage.
   const isOutage = status >= 500 && (!match || remedies[match.cause] === "provider")

@@ -2,8 +2,16 @@ const texts = {
   "ui.failure.disk": "The disk is full. Make room there, then send it again.",
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
   "ui.failure.address": "No model service answers at this address. Check the provider’s base URL.",
-  "ui.failure.unreachable": "The provider can’t be reached. Check your network and its base URL.",
-  "ui.failure.balance": "Your balance with the provider is used up. Top it up, or choose another model.",
+  "ui.failure.webPage":
+    "Something other than a model answers at this address. Sign in to your network if it asks for that, or check the provider’s base URL.",
+  "ui.failure.certificate":
+    "The provider’s certificate can’t be verified. Sign in to your network if it asks for that. If your institution has a certificate of its own, install it and restart Quorvel.",
+  "ui.failure.proxyLogin":
+    "Your network’s proxy wants a name and password. Put them into the variable HTTPS_PROXY (http://name:password@proxy:port), and restart Quorvel.",
+  "ui.failure.unreachable": "The provider can’t be reached. Check your network, your proxy and the base URL.",
+  "ui.failure.brokenOff": "The connection to the provider broke off. Check your network.",
+  "ui.failure.balance":
+    "Your balance or quota with the provider is used up. Top it up, wait until it is renewed, or choose another model.",
   "ui.failure.model": "The provider doesn’t offer this model. Check its name, or choose another.",
   "ui.failure.refused": "The provider refused the request. Your account or region may not have access to this model.",
   "ui.failure.limit": "The provider is limiting your requests. Wait a moment, or choose another model.",
@@ -12,8 +20,9 @@ const texts = {
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
   "ui.failure.window": "This model’s context is too short for the assistant’s instructions and your text.",
   "ui.failure.tools": "This model can’t use tools, so it can’t read your files. Choose one that can, such as qwen3.",
-  "ui.failure.notRunning":
-    "The program that runs this model isn’t running. Start it (Ollama, LM Studio …), then send again.",
+  "ui.failure.toolsOff":
+    "This service has tool calls switched off, so the assistant can’t read your files. Ask whoever runs it to switch them on, as described below, or choose a model of another service.",
+  "ui.failure.notRunning": "The program that runs this model isn’t running. Start it (Ollama, LM Studio …).",
   "ui.failure.memory":
     "The computer has too little free memory for this model. Close other programs, or choose a smaller model.",
   "ui.failure.signIn":

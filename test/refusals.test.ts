@@ -1,0 +1,170 @@
+// What real model services answer when they refuse a request, and what the program makes of it: the cause that the user
+// reads, and whether the server asks again, leaves out a new file, or learns the length of the context window.
+
+import { assert, it } from "vitest"
+import { causeOfError, type FailureCause } from "#renderer/timeline/failure/cause.ts"
+import { fromError } from "#server/history/stored-error.ts"
+import { asCallError } from "#server/llm/call-error.ts"
+import { windowIn } from "#server/llm/context-overflow.ts"
+import { refusalError } from "#server/llm/http-failure.ts"
+import { mayConcernFile, retryable } from "#server/session/retry.ts"
+
+type Consequence = "repeat" | "without file" | number
+type Refusal = readonly [status: number, body: object | string, cause: FailureCause, consequence?: Consequence]
+
+/** Relays of the one-api family append such an ID to every message, also to those of the services behind them. */
+const id = "(request id: 20270101093015123456789abcDEF01)"
+const error = (message: string, code?: string | number, type?: string) => ({ error: { message, type, code } })
+const quotaAdvice = "You exceeded your current quota, please check your plan and billing details."
+
+const services: Readonly<Record<string, readonly Refusal[]>> = {
+  OpenAI: [
+    [429, error(quotaAdvice, "insufficient_quota", "insufficient_quota"), "balance"],
+    [
+      429,
+      error("Rate limit reached for gpt-5 on tokens per min (TPM): Limit 30000, Used 28000.", "rate_limit_exceeded"),
+      "limit",
+      "repeat"
+    ],
+    [401, error("Incorrect API key provided: sk-1.", "invalid_api_key"), "key"],
+    [400, error("Your input exceeds the context window of this model.", "context_length_exceeded"), "overflow"],
+    [500, error("The server had an error while processing your request.", undefined, "server_error"), "down", "repeat"],
+    [400, error("Unterminated string starting at: line 1 column 9"), "unknown", "without file"]
+  ],
+  Anthropic: [
+    [400, error("prompt is too long: 213462 tokens > 200000 maximum"), "overflow"],
+    [400, error("Your credit balance is too low to access the Anthropic API."), "balance"],
+    [529, error("Overloaded", undefined, "overloaded_error"), "down", "repeat"],
+    [400, error("messages.3.content.1.image.source: Could not process image"), "unknown", "without file"]
+  ],
+  Gemini: [
+    [429, { error: { code: 429, message: quotaAdvice, status: "RESOURCE_EXHAUSTED" } }, "limit", "repeat"],
+    [400, error("API key not valid. Please pass a valid API key.", 400), "key"],
+    [400, error("User location is not supported for the API use.", 400), "refused", "without file"],
+    [400, error("The input token count (1200000) exceeds the maximum number of tokens allowed (1048576)."), "overflow"]
+  ],
+  DeepSeek: [
+    [402, error("Insufficient Balance"), "balance"],
+    [
+      400,
+      error("This model's maximum context length is 131072 tokens. However, you requested 140000 tokens."),
+      "overflow",
+      131_072
+    ],
+    [400, error("Content Exists Risk"), "filter", "without file"]
+  ],
+  DashScope: [
+    [400, error("Access denied, please make sure your account is in good standing.", "Arrearage"), "balance"],
+    [400, error("<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 129024]"), "overflow"],
+    [400, error("Output data may contain inappropriate content.", "data_inspection_failed"), "filter", "without file"],
+    [403, error("The free tier of the model has been exhausted.", "AllocationQuota.FreeTierOnly"), "balance"]
+  ],
+  Zhipu: [
+    [429, error("余额不足或无可用资源包,请充值。", "1113"), "balance"],
+    [429, error("您当前使用该API的并发数过高，请降低并发", "1302"), "limit", "repeat"],
+    [400, error("Prompt 超长", "1261"), "overflow"]
+  ],
+  Moonshot: [
+    [
+      429,
+      error("Your account is suspended, please check your plan", undefined, "exceeded_current_quota_error"),
+      "balance"
+    ],
+    [
+      400,
+      error("Invalid request: Your request exceeded model token limit: 262144 (requested: 270000)"),
+      "overflow",
+      262_144
+    ],
+    [
+      429,
+      error("The engine is currently overloaded, please try again later", undefined, "engine_overloaded_error"),
+      "limit",
+      "repeat"
+    ]
+  ],
+  MiniMax: [
+    [400, error("invalid params, context window exceeds limit (2013)"), "overflow"],
+    [429, error("insufficient balance (1008)"), "balance"]
+  ],
+  vLLM: [
+    [
+      400,
+      error('"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set', 400),
+      "toolsOff",
+      "without file"
+    ],
+    [404, error("The model `Qwen3-32B` does not exist.", 404, "NotFoundError"), "model"],
+    [500, "'NoneType' object does not support item assignment", "down", "repeat"]
+  ],
+  "llama.cpp": [
+    [
+      500,
+      error("image input is not supported - hint: you may need to provide the mmproj", 500),
+      "unknown",
+      "without file"
+    ],
+    [500, error("tools param requires --jinja flag", 500), "toolsOff"],
+    [
+      400,
+      error("request (5326 tokens) exceeds the available context size (4096 tokens), try increasing it"),
+      "overflow",
+      4096
+    ],
+    [503, error("Loading model", 503, "unavailable_error"), "down", "repeat"]
+  ],
+  "LM Studio": [
+    [
+      400,
+      { error: "The number of tokens to keep is greater than the context length (n_keep: 5326>= n_ctx: 4096)." },
+      "overflow",
+      4096
+    ]
+  ],
+  "a relay": [
+    [403, error(`用户额度不足 ${id}`, "insufficient_user_quota", "new_api_error"), "balance"],
+    [
+      401,
+      error(`该令牌额度已用尽 !token.UnlimitedQuota && token.RemainQuota = 0 ${id}`, "", "new_api_error"),
+      "balance"
+    ],
+    [403, error(`预扣费额度失败, 用户剩余额度: ＄0.000000, 需要预扣费额度: ＄0.012000 ${id}`), "balance"],
+    [429, error("今天的额度已用完"), "balance"],
+    [503, { message: "今天的额度已经用完，请明天再来" }, "balance"],
+    [429, error("并发额度不足"), "limit", "repeat"],
+    [429, error(`当前分组上游负载已饱和，请稍后再试 ${id}`), "limit", "repeat"],
+    [401, error(`无效的令牌 ${id}`, "", "new_api_error"), "key"],
+    [400, error(`Your input exceeds the context window of this model. ${id}`), "overflow"],
+    [400, error(`prompt too long; exceeded max context length by 1234 tokens ${id}`), "overflow"]
+  ],
+  "a gateway": [
+    [502, "<html><img src=busy.png><p>Your browser does not support JavaScript or images.</html>", "down", "repeat"],
+    [503, "<!DOCTYPE html><title>余额不足</title><p>Enable JavaScript to see this file", "down", "repeat"],
+    [413, "<html><h1>413 Request Entity Too Large</h1></html>", "overflow"],
+    // It repeats the request, and so the user's own words.
+    [
+      422,
+      { detail: [{ msg: "Extra inputs", input: "余额不足 rate limit" }], message: "Extra inputs" },
+      "unknown",
+      "without file"
+    ]
+  ]
+}
+
+const cases = Object.entries(services).flatMap(([service, refusals]) =>
+  refusals.map(([status, body, cause, consequence]) => {
+    const text = typeof body === "string" ? body : JSON.stringify(body)
+    return { service, status, text, expected: { cause, consequence } }
+  })
+)
+
+it.each(cases)("$service answers $status $text", ({ status, text: body, expected }) => {
+  const thrown = refusalError({ url: "https://api.test/v1", headers: {} }, { status, headers: {}, body })
+  const stored = fromError(asCallError(thrown), { providerID: "p" })
+  const consequence = (): Consequence | undefined => {
+    if (retryable(stored) !== undefined) return "repeat"
+    if (mayConcernFile(stored)) return "without file"
+    return stored.name === "ContextOverflowError" ? windowIn(stored.data.message) : undefined
+  }
+  assert.deepStrictEqual({ cause: causeOfError(stored), consequence: consequence() }, expected)
+})

@@ -78,6 +78,17 @@ test("programs that only read variables use the system's proxy, even after it ch
   expect(seen).toHaveLength(2)
 })
 
+test("programs learn that the system's proxy wants a password", async () => {
+  const proxy = createServer().on("connect", (_, client) => client.end("HTTP/1.1 407 Authentication\r\n\r\n"))
+  const route = `PROXY ${await listen(proxy)}`
+  const relay = await relaySystemProxy(async () => route, {})
+  onTestFinished(() => void relay!.close())
+  const { port } = relay!.address() as AddressInfo
+  const client = connect(port, "127.0.0.1").setEncoding("utf8")
+  client.write("CONNECT model.test:443 HTTP/1.1\r\nhost: model.test:443\r\n\r\n")
+  expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 407 /)])
+})
+
 test("a proxy in the user's variables is kept, and a system proxy that is switched on later is used from then on", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
   onTestFinished(() => void vi.useRealTimers())

@@ -8,7 +8,8 @@ import {
   createServer,
   type IncomingMessage,
   request as sendRequest,
-  type ServerResponse
+  type ServerResponse,
+  STATUS_CODES
 } from "node:http"
 import { type AddressInfo, connect, type Socket } from "node:net"
 import type { Duplex } from "node:stream"
@@ -62,11 +63,14 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   if (!hasProxy) return undefined
 
   const relay = createServer((request, response) => {
-    forwardRequest(request, response, resolve).catch(() => response.writeHead(502).end())
+    forwardRequest(request, response, resolve).catch((error) => response.writeHead(statusOf(error)).end())
   })
   relay.on("connect", (request, client, head) => {
     client.on("error", () => client.destroy())
-    relayConnection(request, client, head, resolve).catch(() => client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n"))
+    relayConnection(request, client, head, resolve).catch((error) => {
+      const status = statusOf(error)
+      client.end(`HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\n\r\n`)
+    })
   })
   relay.listen(0, "127.0.0.1").unref()
   await once(relay, "listening")
@@ -74,6 +78,18 @@ export async function relaySystemProxy(resolve: Resolve, environment = process.e
   setProxyVariables(address, environment)
   return relay
 }
+
+/** The proxy's own refusal, such as 407 if it wants a password, so that programs can tell the user why. */
+class ProxyRefusal extends Error {
+  readonly status: number
+
+  constructor(path: string, status: number) {
+    super(`The proxy refuses ${path} with ${status}`)
+    this.status = status
+  }
+}
+
+const statusOf = (error: unknown) => (error instanceof ProxyRefusal ? error.status : 502)
 
 /** Answers a CONNECT request, with which programs open an encrypted connection. */
 async function relayConnection({ url = "" }: IncomingMessage, client: Duplex, head: Buffer, resolve: Resolve) {
@@ -158,9 +174,10 @@ async function onceInTime(emitter: Socket | ClientRequest, event: string): Promi
 async function connectThroughProxy(proxy: { hostname: string; port: number }, path: string) {
   const connectRequest = sendRequest({ ...proxy, method: "CONNECT", path, headers: { host: path }, agent: false }).end()
   const [answer, socket] = (await onceInTime(connectRequest, "connect")) as [IncomingMessage, Socket]
-  if (answer.statusCode === 200) return socket
+  const { statusCode = 502 } = answer
+  if (statusCode === 200) return socket
   socket.destroy()
-  throw new Error(`The proxy refuses ${path} with ${answer.statusCode}`)
+  throw new ProxyRefusal(path, statusCode)
 }
 
 const SOCKS_VERSION = 5

@@ -16,13 +16,20 @@ export const incompleteAnswerError = (cause?: unknown) => callError("The answer 
 
 export const finishedWithError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
 
-/** A web page in place of an answer usually means a wrong base URL. */
+/** Marks the errors of an address at which something other than the provider answers. */
+const elsewhere = { isElsewhere: true }
+const elsewhereError = (message: string, url: string) =>
+  callError(message, { url, data: elsewhere, isRetryable: false })
+
+export const leadsElsewhere = (failure: unknown) => APICallError.isInstance(failure) && failure.data === elsewhere
+
+/** A web page in place of an answer is mostly that of a wrong base URL, or the sign-in page of a network. */
 export const webPageError = (url: string) =>
-  callError("The provider's address leads to a web page. Check its baseURL.", { url, isRetryable: false })
+  elsewhereError("The provider's address leads to a web page. Check its baseURL.", url)
 
 /** Redirects to another host are not followed: that host would receive the key and the conversation. */
 export const redirectError = (url: string, host: string) =>
-  callError(`The provider's address leads on to ${host}. Check its baseURL.`, { url, isRetryable: false })
+  elsewhereError(`The provider's address leads on to ${host}. Check its baseURL.`, url)
 
 /** Some gateways refuse a request with status 200 and an error text of their own. */
 export const unexpectedResponseError = (url: string, responseBody: string) =>

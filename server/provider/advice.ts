@@ -3,7 +3,8 @@
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import type { ProviderInfo } from "#common/records/provider.ts"
-import { temporaryError } from "#server/llm/call-error.ts"
+import { leadsElsewhere, temporaryError } from "#server/llm/call-error.ts"
+import { errorText } from "#server/llm/error.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { SettingError } from "#server/provider/error.ts"
 import { fetchOverride } from "#server/provider/http.ts"
@@ -45,9 +46,8 @@ export function withSettingAdvice(failure: unknown, connection: Connection, hasA
     const mayPass = offlineFaults.test(fault) || (hasAnswered && fault !== proxyLoginFault)
     return mayPass ? temporaryError(message, failure) : new SettingError({ providerID, message })
   }
-  const leadsElsewhere = APICallError.isInstance(failure) && failure.url !== "" && /baseURL/.test(failure.message)
   // A network that wants the user to sign in answers in the place of every server.
-  if (leadsElsewhere && hasAnswered) return temporaryError(failure.message, failure)
+  if (leadsElsewhere(failure) && hasAnswered) return temporaryError(errorText(failure), failure)
   if (fetchOverride(provider.options) !== undefined) return failure
 
   const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unsetVariableOf("apiKey"))}. Connect it, or set "options.apiKey".`
@@ -58,7 +58,7 @@ export function withSettingAdvice(failure: unknown, connection: Connection, hasA
   const hasOtherCredentials = hasLoaderCredentials || Object.keys(access.headers).some(isSensitiveName)
   const isAnonymous = !access.apiKey && (!hasOtherCredentials || unsetVariableOf("apiKey") !== undefined)
   if (isAnonymous && (statusCode === 401 || statusCode === 403)) return advise(noKey)
-  const mayBeWrongAddress = statusCode === 404 || statusCode === 405 || leadsElsewhere
+  const mayBeWrongAddress = statusCode === 404 || statusCode === 405 || leadsElsewhere(failure)
   if (!mayBeWrongAddress || isRetryable) return failure
   return advise(`Check "options.baseURL" of the provider "${providerID}"${at}, and the name of the model.`)
 }

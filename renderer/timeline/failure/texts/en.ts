@@ -3,7 +3,7 @@ const texts = {
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
   "ui.failure.address": "No model service answers at this address. Check the provider’s base URL.",
   "ui.failure.webPage":
-    "Something other than a model answers at this address. Sign in to your network if it asks for that, or check the provider’s base URL.",
+    "Something other than the model answers at this address, perhaps your network’s sign-in page. Sign in there, or check the provider’s base URL.",
   "ui.failure.certificate":
     "The provider’s certificate can’t be verified. Sign in to your network if it asks for that. If your institution has a certificate of its own, install it and restart Quorvel.",
   "ui.failure.proxyLogin":

@@ -5,7 +5,7 @@ export default {
   "ui.failure.disk": "磁盘空间不足，请腾出空间后重发。",
   "ui.failure.key": "服务商不接受这个 API 密钥，请检查密钥是否完整、是否仍然有效。",
   "ui.failure.address": "这个地址上没有模型服务，请检查服务商的接口地址。",
-  "ui.failure.webPage": "在这个地址上回答的不是模型。如果校园网需要登录，请先登录；否则请检查服务商的接口地址。",
+  "ui.failure.webPage": "这个地址返回的不是模型的回答，可能是校园网的登录页。请先登录校园网，或检查服务商的接口地址。",
   "ui.failure.certificate":
     "无法验证服务商的证书。如果校园网需要登录，请先登录；如果学校有自己的证书，请安装后重启 Quorvel。",
   "ui.failure.proxyLogin":

@@ -5,7 +5,8 @@ export default {
   "ui.failure.disk": "磁碟空間不足，請騰出空間後重新傳送。",
   "ui.failure.key": "供應商不接受這個 API 金鑰，請檢查金鑰是否完整、是否仍然有效。",
   "ui.failure.address": "這個位址上沒有模型服務，請檢查供應商的 API 位址。",
-  "ui.failure.webPage": "在這個位址上回答的不是模型。如果校園網路需要登入，請先登入；否則請檢查供應商的 API 位址。",
+  "ui.failure.webPage":
+    "這個位址傳回的不是模型的回答，可能是校園網路的登入頁。請先登入校園網路，或檢查供應商的 API 位址。",
   "ui.failure.certificate":
     "無法驗證供應商的憑證。如果校園網路需要登入，請先登入；如果學校有自己的憑證，請安裝後重新啟動 Quorvel。",
   "ui.failure.proxyLogin":

@@ -133,6 +133,8 @@ const services: Readonly<Record<string, readonly Refusal[]>> = {
     [503, { message: "今天的额度已经用完，请明天再来" }, "balance"],
     [429, error("并发额度不足"), "limit", "repeat"],
     [429, error(`当前分组上游负载已饱和，请稍后再试 ${id}`), "limit", "repeat"],
+    [403, error("Sorry, your account balance is insufficient", 30_001), "balance"],
+    [429, error("Rate limit reached. It depends on your account balance."), "limit", "repeat"],
     [401, error(`无效的令牌 ${id}`, "", "new_api_error"), "key"],
     [400, error(`Your input exceeds the context window of this model. ${id}`), "overflow"],
     [400, error(`prompt too long; exceeded max context length by 1234 tokens ${id}`), "overflow"]

@@ -8,7 +8,7 @@ interface Refusal {
 }
 
 /** Whether the response is a web page, such as the error page of a gateway or the sign-in page of a network. */
-export const isWebPage = (responseBody = "") => /^\s*<(!doctype|html|head|body)/i.test(responseBody)
+export const isWebPage = (responseBody = "") => /^\s*<(!doctype|!--|html|head|body)/i.test(responseBody)
 
 /**
  * Returns the provider's message and codes, each on a line. Leaves out web pages, whose words are meant for people with
@@ -25,7 +25,7 @@ export function refusalText({ message, responseBody = "" }: Refusal): string {
 
 /** A limit of requests at once or per minute also has a "额度", but is free again after a moment. */
 const usedUpAccount =
-  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance|arrearage|free tier .{0,40}exhausted|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
+  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance is (too low|insufficient)|arrearage|free tier .{0,40}exhausted|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
 
 /** Whether the user's balance or quota is used up. Providers report it like a rate limit, a wrong key or an outage. */
 export const isAccountUsedUp = (text: string) => usedUpAccount.test(text)

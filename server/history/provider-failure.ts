@@ -3,6 +3,7 @@
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
 import { isRecord, parseJson } from "#common/json.ts"
+import { isWebPage } from "#common/phrases/refusal.ts"
 import { APIError, ContextOverflowError } from "#common/records/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
@@ -70,7 +71,7 @@ function textOf({ message, statusCode = 0, responseBody }: APICallError) {
     (text) => typeof text === "string" && text !== ""
   )
   if (detail !== undefined) return `${message}: ${String(detail)}`
-  if (/^\s*<(!doctype|html)/i.test(responseBody)) return gatewayMessages[statusCode] ?? message
+  if (isWebPage(responseBody)) return gatewayMessages[statusCode] ?? message
   return `${message}: ${responseBody}`
 }
 

@@ -25,6 +25,7 @@ test.each([
   [0, "Cannot connect to API: self-signed certificate", "certificate"],
   [0, "The provider's address leads to a web page. Check its baseURL.", "webPage"],
   [0, '"options.baseURL" of the provider "a" is no address.', "address"],
+  [0, '"options.apiKey" of the provider "a" holds characters that a header can\'t hold.', "key"],
   [0, "The connection to the provider broke off (UND_ERR_SOCKET)", "brokenOff"],
   // Windows and macOS report this while the computer is offline.
   [0, "Cannot connect to API: getaddrinfo ENOTFOUND api.example.test", "unreachable"],

@@ -16,6 +16,7 @@ ${shell.notes}
 Before a command creates files or folders, make sure with ${shell.exists} that the parent folder is there and is the right one. Put paths with spaces in double quotes: ${shell.quoting}.
 
 - A command is stopped after ${defaultTimeoutMs} ms, unless the timeout parameter says otherwise (in milliseconds).
+- Wait for a long calculation in the call itself, with a timeout that is surely long enough (36000000 are ten hours): the user can write to you meanwhile. Nothing tells you when a program in the background has ended, so never promise to report on one.
 - Of an output with more than ${limits.maxLines} lines or ${limits.maxBytes} bytes you get the end. All of it is then in a file: read parts of it with Read or search it with Grep, and don't shorten outputs with ${shell.paging}.
 - Compile LaTeX like this: "latexmk -pdf -interaction=batchmode -file-line-error paper.tex", with -xelatex in place of -pdf if the document loads ctex, xeCJK or fontspec, and with neither if the folder has a latexmkrc that sets the mode. If that fails, search paper.log with Grep for "^(!|l\\.\\d|.+:\\d+: )". Other modes print thousands of words about packages, and about citations that the next pass finds.
 - Other tools do better what is done with files: Glob finds them (not ${shell.find}), Grep searches in them (not ${shell.search}), Read reads them (not ${shell.read}), and your tools for changing files change them (not ${shell.write}). Talk to the user in your answer, not with ${shell.print}.
@@ -37,7 +38,7 @@ function profile(name: string, os: string): ShellProfile {
 const posixShell = (name: string, isWindows: boolean) => ({
   title: isWindows ? `the ${name} of Git for Windows` : name,
   notes: `${isWindows ? gitBashNote : ""}
-What shall go on after the call, such as a server or a long calculation, belongs in the background, with its output in a file: python train.py > train.log 2>&1 &
+What shall go on after the call, such as a server, belongs in the background, with its output in a file: python app.py > app.log 2>&1 &
 `,
   exists: "ls",
   quoting: `mkdir "my notes" (not mkdir my notes), python "my notes/plot.py" (not python my notes/plot.py)`,

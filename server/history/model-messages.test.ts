@@ -198,7 +198,7 @@ describe("the messages of a model request", () => {
     const result = done(attachedFile, { attachments: [{ ...attached[0], filename: "图.png" }] })
     const history = [stored(question("q"), "go"), stored(answer("a", "q"), call("1", result))]
     assert.deepStrictEqual(lines(toModelMessages(history, model({}, false))).slice(2), [
-      'tool: 1=[ERROR: Cannot read "图.png" (this model does not support image input). Inform the user.]'
+      "tool: 1=[图.png isn't shown to you, because you can't see pictures. The user can open it.]"
     ])
   })
 })

@@ -7,7 +7,6 @@ import type { ToolPart } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
-import { unreadableFileNote } from "#server/provider/message.ts"
 import { packageOf } from "#server/provider/package.ts"
 import { PDF_MIME } from "#server/runtime/file/media-type.ts"
 
@@ -24,6 +23,10 @@ type CompletedState = Extract<ToolPart["state"], { readonly status: "completed" 
 
 /** The whole text of a result that is a file. Left out if the model doesn't get the file. */
 export const attachedFile = "The file is attached."
+
+/** Takes the place of a picture in a result, for a model that can't see any. */
+export const unseenPictureNote = (name = "A picture") =>
+  `[${name} isn't shown to you, because you can't see pictures. The user can open it.]`
 
 /** The field of a call's metadata that says how long the results of a step were, if they were too long for the model. */
 export const withheldTokens = "withheldTokens"
@@ -58,7 +61,7 @@ export function resultOf({ state }: ToolPart, model: ProviderModel): ModelResult
     else if (typeof problem === "string") notes.push(`[This picture cannot be shown to you. ${problem}]`)
     // The text of a PDF file takes its place later.
     else if (part && part.mediaType !== PDF_MIME && !model.capabilities.input.image)
-      notes.push(`[${unreadableFileNote("image", part.filename)}]`)
+      notes.push(unseenPictureNote(part.filename))
     else if (part?.data.data) media.push(part)
     else notes.push(`[Attached ${file.mime}: ${file.filename ?? "file"}]`)
   }

@@ -32,13 +32,9 @@ const cases: Readonly<Record<string, readonly [schema: unknown, normalized: unkn
     { allOf: [{ minimum: 0 }, { minimum: 1 }] },
     { allOf: [{ minimum: 0 }, { minimum: 1 }] }
   ],
-  "adds limits to integers": [
-    [{ type: "integer" }, { type: "integer", minimum: 0 }, { type: "integer", maximum: 9 }],
-    [
-      { type: "integer", minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER },
-      { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
-      { type: "integer", maximum: 9 }
-    ]
+  "removes limits that every integer has": [
+    { type: "integer", minimum: 1, maximum: Number.MAX_SAFE_INTEGER },
+    { type: "integer", minimum: 1 }
   ],
   "removes additionalProperties if it is true": [
     { type: "object", additionalProperties: true, items: { additionalProperties: false } },
@@ -70,7 +66,6 @@ it("converts a schema to JSON Schema", () => {
     count: Schema.optional(Schema.Number)
   })
   assert.deepEqual(fromSchema(parameters), {
-    $schema: "https://json-schema.org/draft/2020-12/schema",
     type: "object",
     properties: {
       items: {

@@ -2,10 +2,14 @@
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { dropNoise } from "#common/tool/argument-schema.ts"
 import type { Tool } from "#server/tool/tool.ts"
 
-export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
-  tool.jsonSchema ?? fromSchema(tool.parameters)
+/** Leaves out which version of JSON Schema a tool has used: that tells a model nothing. */
+export function fromTool({ jsonSchema, parameters }: Pick<Tool, "jsonSchema" | "parameters">): JsonRecord {
+  const { $schema: _, ...schema } = jsonSchema ?? fromSchema(parameters)
+  return schema
+}
 
 const convertedSchemas = new WeakMap<Schema.Constraint, JsonRecord>()
 
@@ -17,15 +21,14 @@ export function fromSchema(schema: Schema.Constraint): JsonRecord {
 
 function convert(schema: Schema.Constraint): JsonRecord {
   const { schema: root, definitions } = Schema.toJsonSchemaDocument(schema)
-  const document = {
-    $schema: "https://json-schema.org/draft/2020-12/schema",
-    ...root,
-    ...(Object.keys(definitions).length > 0 && { $defs: definitions })
-  }
+  const document = { ...root, ...(Object.keys(definitions).length > 0 && { $defs: definitions }) }
   return dropDefinitionsIfResolved(inlineLocalReferences(normalize(document) as JsonRecord) as JsonRecord)
 }
 
-/** Removes what providers reject or models misread: open objects, needless unions, and null for optional properties. */
+/**
+ * Removes what providers reject or models misread: open objects, needless unions and limits, and null for optional
+ * properties.
+ */
 export function normalize(value: unknown, stripNull = false): unknown {
   if (Array.isArray(value)) return value.map((item) => normalize(item))
   if (!isRecord(value)) return value
@@ -36,7 +39,8 @@ export function normalize(value: unknown, stripNull = false): unknown {
     return Record.map(member, (property, name) => normalize(property, !required.includes(name)))
   })
   if (node["additionalProperties"] === true) delete node["additionalProperties"]
-  return simplifyUnion(node, stripNull) ?? flattenIntersection(node) ?? boundInteger(node)
+  dropNoise({ jsonSchema: node })
+  return simplifyUnion(node, stripNull) ?? flattenIntersection(node) ?? node
 }
 
 function simplifyUnion({ anyOf, ...rest }: JsonRecord, stripNull: boolean) {
@@ -62,11 +66,6 @@ function flattenIntersection({ allOf, ...rest }: JsonRecord) {
   const keys = [...allOf, rest].flatMap(Object.keys)
   return new Set(keys).size === keys.length ? normalize(Object.assign({}, ...allOf, rest)) : undefined
 }
-
-const boundInteger = (node: JsonRecord) =>
-  node["type"] === "integer" && !("maximum" in node)
-    ? { minimum: Number.MIN_SAFE_INTEGER, ...node, maximum: Number.MAX_SAFE_INTEGER }
-    : node
 
 export const hasType = (branch: unknown, type: string): branch is JsonRecord =>
   isRecord(branch) && branch["type"] === type

@@ -16,7 +16,6 @@ export function createStructuredOutputTool(input: {
   readonly schema: JsonRecord
   readonly onSuccess: (value: unknown) => void
 }) {
-  const { $schema: _, ...jsonSchema } = input.schema
   const execute = (value: unknown) =>
     Effect.sync(() => {
       input.onSuccess(value)
@@ -26,7 +25,12 @@ export function createStructuredOutputTool(input: {
         metadata: { valid: true }
       }
     })
-  const info = { description: STRUCTURED_OUTPUT_DESCRIPTION, parameters: Schema.Unknown, jsonSchema, execute }
+  const info = {
+    description: STRUCTURED_OUTPUT_DESCRIPTION,
+    parameters: Schema.Unknown,
+    jsonSchema: input.schema,
+    execute
+  }
   return define("StructuredOutput", Effect.succeed(info))
 }
 

@@ -3,6 +3,7 @@
 import { Effect, Predicate, Record, Schema } from "effect"
 import type { z } from "zod"
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { dropNoise } from "#common/tool/argument-schema.ts"
 import type { ToolParameters } from "#server/tool/tool.ts"
 
 interface Arguments {
@@ -46,7 +47,7 @@ const pluginArgsJsonSchema = Effect.fnUntraced(function* (schema: z.ZodType) {
   const { z } = yield* Effect.promise(() => import("zod"))
   const metadata = z.registry<JsonRecord>()
   for (const [node, entry] of metadataIn(schema, new Set())) metadata.add(node, entry)
-  const converted = withoutBooleanBounds(z.toJSONSchema(schema, { io: "input", metadata }))
+  const converted = withoutBooleanBounds(z.toJSONSchema(schema, { io: "input", metadata, override: dropNoise }))
   if (!isRecord(converted)) return yield* Effect.die(new Error("plugin tool schema produced a non-object JSON Schema"))
   const { $defs, ...rest } = converted
   if (!isRecord($defs)) return rest

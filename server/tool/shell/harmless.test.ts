@@ -40,6 +40,7 @@ async function judge(line: string, shell: string, cwd = directory, rules = defau
 describe("runs without a question", () => {
   it.each([
     "ls -la src | head -5 && pwd",
+    "ls -lt --time-style=long-iso src; ls -l --time-style='+%F %T' --sort=time",
     'cd src && wc -w *.tex 2>/dev/null; echo "exit: $?"',
     "cat 论文.tex 'my notes.tex' my\\ notes.tex",
     "grep -n '\\\\cite{' 论文.tex | sort | uniq -c",

@@ -5,6 +5,7 @@ import * as z from "zod/mini"
 import { recordOf } from "#common/json.ts"
 import { LATEX_ENGINE_QUESTION, LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native-operations.ts"
+import { dropNoise } from "#common/tool/argument-schema.ts"
 import { NATIVE_ARGUMENTS } from "#desktop/cloud/latex/native-schema.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { askToRead, askToWrite, tool } from "#desktop/plugin/tool/tool.ts"
@@ -55,9 +56,3 @@ export const latexCreate = tool({
     return { project_id: id, title, engine, path: mainFile }
   }
 })
-
-/** Removes limits that every integer has, and patterns that repeat a format. They would only cost tokens. */
-function dropNoise({ jsonSchema }: { jsonSchema: z.core.JSONSchema.BaseSchema }) {
-  if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum
-  if (jsonSchema.format === "uuid") delete jsonSchema.pattern
-}

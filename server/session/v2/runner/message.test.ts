@@ -94,7 +94,10 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
         outputPaths: []
       })
     ]),
-    ["assistant call:call_1", `tool text:call_1:[${unseen}]`]
+    [
+      "assistant call:call_1",
+      "tool text:call_1:[图.png isn't shown to you, because you can't see pictures. The user can open it.]"
+    ]
   ],
   [
     "a picture that the model can't see is named",

@@ -6,7 +6,7 @@ import type { FileAttachment } from "#common/records/v2/prompt.ts"
 import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
-import { attachedFile } from "#server/history/tool-result.ts"
+import { attachedFile, unseenPictureNote } from "#server/history/tool-result.ts"
 import {
   type ContentPart,
   type MediaPart,
@@ -190,8 +190,6 @@ function withoutUnseenPictures(content: readonly ToolContent[], readable: readon
   return content
     .filter((item) => item.type !== "text" || item.text !== attachedFile)
     .map((item) =>
-      item.type === "file" && isUnseen(item)
-        ? { type: "text", text: `[${unreadableFileNote("image", item.name)}]` }
-        : item
+      item.type === "file" && isUnseen(item) ? { type: "text", text: unseenPictureNote(item.name) } : item
     )
 }

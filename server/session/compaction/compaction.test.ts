@@ -1,5 +1,7 @@
 import { assert, describe, it } from "vitest"
 import type { StoredMessage } from "#common/records/message.ts"
+import { EmptyTokens } from "#common/records/session.ts"
+import { bytesPerToken } from "#server/session/compaction/bytes-per-token.ts"
 import { clearable } from "#server/session/compaction/compaction.ts"
 import { select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"
@@ -30,6 +32,18 @@ describe("the part of a conversation that isn't summarised", () => {
     assert.strictEqual(tail_start_id, first)
     assert.strictEqual(head.map(({ info }) => info.id).join(""), first ? letters.split(first)[0] : letters)
   })
+})
+
+it.each([
+  ["as many as the model has counted in English, with some room", "heron ".repeat(4000), 6000, 3.6],
+  ["as many as it has counted in Chinese", "鹭".repeat(4000), 4000, 2.7],
+  ["two for numbers, as it can't be fewer", "1,".repeat(4000), 8000, 2],
+  ["two if the model can't have read everything that it was sent", "heron ".repeat(4000), 2000, 2],
+  ["two if another model has counted", "heron ".repeat(4000), 6000, 2, "other"]
+])("the bytes of a token are %s", (_, text, input, bytes, modelID = "m") => {
+  const tokens = { ...EmptyTokens, input: 100, cache: { read: input - 100, write: 0 } }
+  const messages = [stored(question("A"), text), stored(answer("a", "A", { tokens, modelID }), "ok")]
+  assert.approximately(bytesPerToken(messages, { id: "m", providerID: "p" }), bytes, 0.01)
 })
 
 describe("the request for a summary", () => {

@@ -23,6 +23,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
+import { bytesPerToken, minBytesPerToken } from "#server/session/compaction/bytes-per-token.ts"
 import {
   type CompletedCall,
   newestResults,
@@ -205,10 +206,11 @@ function* make() {
       })
       if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
 
-      // Tables of numbers have more tokens than estimated from their size. Each refusal halves the length of the next
-      // attempt, or the conversation could never continue.
+      // Only the first attempt relies on what the model has counted before. Each refusal of another one halves the length
+      // of the next, or the conversation could never continue.
       const minBytes = shortTokens * 4
-      let maxBytes = Math.min(usableTokensOf(model), refusedTokens) * 2
+      const cautiousBytes = Math.min(usableTokensOf(model), refusedTokens) * minBytesPerToken
+      let maxBytes = isRefused ? cautiousBytes : usableTokensOf(model) * bytesPerToken(earlierMessages, model)
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       for (;;) {
         const processor = yield* processors.create({ assistantMessage, sessionID, model })
@@ -223,7 +225,7 @@ function* make() {
         })
         if (outcome === "continue") break
         if (!ContextOverflowError.isInstance(processor.message.error) || maxBytes <= minBytes) return "stop"
-        maxBytes /= 2
+        maxBytes = maxBytes > cautiousBytes ? cautiousBytes : maxBytes / 2
       }
       yield* storeNote(task, tail_start_id ?? parentID, Math.min(wordsLength, readableTokens / 8))
       return "continue"

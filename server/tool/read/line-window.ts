@@ -8,6 +8,9 @@ import type { Lines } from "#server/history/known-files.ts"
 export const MAX_LINE_LENGTH = 2000
 export const MAX_BYTES = 50 * 1024
 export const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
+/** For the models. A paper fills most of these bytes. */
+export const severalFilesAdvice =
+  "Read several files at once when you may need them all. But a paper takes 10,000 to 20,000 tokens: read a few at a time, and write down what you need from each, with its numbers, before you go on."
 /** The lines of larger files aren't counted, unless the window is behind this place. */
 const maxCountedBytes = 32 * 1024 ** 2
 

@@ -21,7 +21,13 @@ import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.t
 import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { readSample, type RequestedLines, requestedLines } from "#server/tool/read/file-lines.ts"
-import { completeLines, MAX_BYTES_LABEL, MAX_LINE_LENGTH, numberLines } from "#server/tool/read/line-window.ts"
+import {
+  completeLines,
+  MAX_BYTES_LABEL,
+  MAX_LINE_LENGTH,
+  numberLines,
+  severalFilesAdvice
+} from "#server/tool/read/line-window.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 export const DEFAULT_READ_LIMIT = 2000
@@ -40,7 +46,7 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - Other documents, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to the user. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
-- Read several files at once when you may need them all.`
+- ${severalFilesAdvice}`
 
 const parameters = Schema.Struct({
   filePath: Schema.String.annotate({ description: "The absolute path to the file or directory to read" }),

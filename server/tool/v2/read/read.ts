@@ -15,7 +15,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { isSkillFile } from "#server/tool/external-directory.ts"
 import { versionOf } from "#server/tool/file/version.ts"
-import { MAX_LINE_LENGTH } from "#server/tool/read/line-window.ts"
+import { MAX_LINE_LENGTH, severalFilesAdvice } from "#server/tool/read/line-window.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { callOf, toolLayer, withFailureMessage } from "#server/tool/v2/call.ts"
 import { LocationMutation, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
@@ -37,7 +37,7 @@ const description = `Reads a file or lists a folder.
 - Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you if you can take them. Otherwise, and with offset or limit, you get the text of a PDF file. Comments on it are only in the text: to see them, read it with limit 1000.
 - Of Word, PowerPoint and Excel files you get the text, with the comments and tracked changes of a Word document. To change such a file, run a program that understands its format.
 - The entries of a folder come one a line; those of folders end with a separator.
-- Read several files at once when you may need them all.`
+- ${severalFilesAdvice}`
 
 const Positive = Schema.Int.check(Schema.isGreaterThan(0))
 

@@ -6,6 +6,13 @@ import type { AssistantMessage, Message, Part, StoredMessage } from "#common/rec
 export const isSummary = (info: Message): info is AssistantMessage =>
   info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
 
+/**
+ * Whether the message is the program's own request for a summary. The user's turn goes on below it. The second runtime
+ * adds such a request to the prompt itself, which is still the user's.
+ */
+export const isAutomaticRequest = (parts: readonly Part[]) =>
+  compactionPartOf(parts)?.auto === true && !parts.some((part) => part.type === "text" && part.synthetic !== true)
+
 /** Returns how many of the newest messages the model needs, or undefined if it needs older ones than the list has. */
 export function countNeededMessages(newestFirst: readonly StoredMessage[]): number | undefined {
   const summarised = new Set<string>()

@@ -31,6 +31,25 @@ const start = Effect.gen(function* () {
   return { model, server, session, post, read, ask }
 })
 
+it.live("a revert of a turn takes back all of it, also what came before and after an automatic summary", () =>
+  Effect.flatMap(start, ({ model, server, session, post, read, ask }) =>
+    Effect.promise(async () => {
+      model.say("hello", [bash("echo 1 > 论文.tex"), { usage: { input: 190_000 } }], "Summary.")
+      model.say(bash("echo 1 > 笔记.txt"), "done")
+      await ask("hello")
+      const request = await ask("change both")
+      assert.strictEqual(read(), "1 1")
+      const prompts = (await server.messages(session)).filter(({ info }) => info.role === "user")
+      assert.deepStrictEqual([prompts.length, prompts[2]?.info.id], [3, request])
+
+      const { revert } = await post("revert", { messageID: request })
+      assert.deepStrictEqual([read(), revert?.messageID], ["0 0", prompts[1]!.info.id])
+      await post("unrevert")
+      assert.strictEqual(read(), "1 1")
+    })
+  )
+)
+
 /** This command of git waits while there is a file "hold" in `programs`. */
 const startWithSlowGit = Effect.fnUntraced(function* (command: string) {
   const git = `#!/bin/sh

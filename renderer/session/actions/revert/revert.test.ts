@@ -64,6 +64,23 @@ test("reverted messages are listed by their text, by the name of an attachment, 
   await expect.poll(listed).toEqual(["三", "概括一下", "热岛.pdf", "此前对话的摘要"])
 })
 
+test("undo takes back a whole turn, though the program has summarised the conversation in the middle of it", async () => {
+  const { server, sessionID, actions, text, sync } = await withThreeTurns()
+  const full: [{ call: string; with: object }, { usage: { input: number; output: number } }] = [
+    { call: "glob", with: { pattern: "*" } },
+    { usage: { input: 190_000, output: 1 } }
+  ]
+  await server.model.say(full, "摘要", "改好了")
+  await server.client.session.prompt({ sessionID, parts: [{ type: "text", text: "改两处" }] })
+  const [, , , turn, request] = await userMessages(server, sessionID)
+  await expect.poll(() => sync().data.part[request!.info.id]?.length).toBeGreaterThan(1)
+  await actions.undo()
+  expect([text(), sync().data.info[sessionID]?.revert?.messageID]).toEqual(["改两处", turn!.info.id])
+  expect(actions.revertDock()?.items.map((item) => item.text)).toEqual(["改两处"])
+  await actions.redo()
+  expect([text(), actions.revertDock()]).toEqual(["", undefined])
+})
+
 test("undoing a message restores its comments, and redoing it removes them", async () => {
   const { server, sessionID, actions, sync } = await withThreeTurns()
   await server.model.say("好")

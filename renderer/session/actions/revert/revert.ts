@@ -1,6 +1,7 @@
 // Undo, redo, revert and restore for the turns of the open session.
 
 import { batch, createMemo } from "solid-js"
+import { isAutomaticRequest } from "#common/compaction.ts"
 import { isCutOff } from "#common/phrases/revert-warning.ts"
 import type { Part } from "#common/records/message.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
@@ -58,8 +59,11 @@ export function createRevertActions(input: {
   const runningMove = () => moves[sessionID()]
   const turnIDs = createMemo(
     () => {
-      const { messages } = readConversation(sync().data, sessionID())
-      return messages.flatMap((each) => (each.role === "user" ? each.id : []))
+      const { messages, parts } = readConversation(sync().data, sessionID())
+      const point = stagedRevert()?.messageID
+      // Earlier versions could revert to the program's own request for a summary.
+      const beginsTurn = (id: string) => id === point || !isAutomaticRequest(parts[id] ?? [])
+      return messages.flatMap(({ id, role }) => (role === "user" && beginsTurn(id) ? id : []))
     },
     [],
     { equals: sameItems }

@@ -133,6 +133,7 @@ it.live("a turn with any kind of broken answer ends, and says how", () =>
       [[[], "好了"], "stop"],
       [[{ call: "glob", with: { pattern: "*" } }, { thinking: "接着改" }, { thinking: "接着改" }], "stop"],
       [[["改完了", { call: "todowrite", with: { todos: [done] } }], { thinking: "都做完了" }], "stop"],
+      [['<tool_call>\n{"name":"read","arguments":{"filePath":"论文.tex"}}\n</tool_call>'], "stop", "UnknownError"],
       [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
       [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],
@@ -196,15 +197,27 @@ it.live("reasoning that the server has left in the text is stored as reasoning",
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
-    model.say(["<thi", "nk>\n先数", "。</think>", "\n\n四只。"], "在春天。")
+    model.say(["<thi", "nk>\n先数", "。</think>", "\n\n四只。"], ["先想", "想\n</thi", "nk>\n\n在春天", "。"], "对。")
     yield* Effect.promise(async () => {
       const session = await server.session()
-      const { parts } = await server.prompt(session, "几只？")
-      const words = parts.flatMap((part) => (part.type === "text" || part.type === "reasoning" ? part.text : []))
-      assert.deepStrictEqual(words, ["\n先数。", "四只。"])
-      await server.prompt(session, "何时回来？")
+      const ask = async (question: string) => {
+        const { parts } = await server.prompt(session, question)
+        return parts.flatMap((part) =>
+          part.type === "text" || part.type === "reasoning" ? [[part.type, part.text]] : []
+        )
+      }
+      assert.deepStrictEqual(await ask("几只？"), [
+        ["reasoning", "\n先数。"],
+        ["text", "四只。"]
+      ])
+      // The template of the model contains the opening tag.
+      assert.deepStrictEqual(await ask("何时回来？"), [
+        ["reasoning", "先想想"],
+        ["text", "在春天。"]
+      ])
+      await ask("是吗？")
     })
-    assert.notInclude(JSON.stringify(model.requests[1]!.body.messages), "think>")
+    assert.notInclude(JSON.stringify(model.requests[2]!.body.messages), "think>")
   })
 )
 

@@ -2,6 +2,8 @@
 
 export const turnEnds = {
   brokenOff: "The answer broke off, and the model wrote nothing when it was asked again.",
+  callAsText:
+    "The model wrote a tool call as text, like models that do not support tools. Nothing was done. Choose another model.",
   filtered: "The response was blocked by the provider's content filter",
   noSummary: "The model gave no summary of the conversation. Ask again, or choose another model.",
   onlyFailures:

@@ -23,6 +23,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { makeLateEnd } from "#server/session/answer/late-end.ts"
+import { isCallAsText } from "#server/session/answer/misplaced-text.ts"
 import { makeAnswerParts } from "#server/session/answer/parts.ts"
 import { StepChanges, type StepWatch } from "#server/session/changes/step-changes.ts"
 import type { SnapshotNote } from "#server/session/changes/tool-changes.ts"
@@ -50,6 +51,8 @@ interface UserCall {
 }
 
 interface StepRequest extends StreamInput {
+  /** What the user has typed. */
+  readonly prompt?: string | undefined
   /**
    * Returns the request's messages without the files that are new to the model, or undefined if there are none. `store`
    * keeps them out of later requests too.
@@ -150,11 +153,14 @@ function* make() {
           return "compact"
         }
         // An empty summary would replace the whole conversation.
-        if (message.summary === true && (!parts.hasWords() || message.finish === "content-filter")) {
+        if (message.summary === true && (parts.text().trim() === "" || message.finish === "content-filter")) {
           return yield* fail(noSummaryError)
         }
         // That text breaks off somewhere, but would pass for a whole answer.
         if (parts.hasOnlyEarlierWords()) return yield* fail(brokenOffError)
+        if (!calls.hasStarted() && isCallAsText(parts.text(), request.tools, request.prompt)) {
+          return yield* fail(callAsTextError)
+        }
         if (calls.isRefused() && cfg.experimental?.continue_loop_on_deny !== true) return "stop"
         // After the last answer of a turn, the summary can wait until the next prompt needs the room.
         const isFull = calls.hasStarted() && isOverflow({ cfg, model, outputTokenMax, tokens: message.tokens })
@@ -278,5 +284,6 @@ function* make() {
 }
 
 const abortedError = new MessageAbortedError({ message: "Aborted" }).toObject()
+const callAsTextError = new NamedError.Unknown({ message: turnEnds.callAsText }).toObject()
 const brokenOffError = new NamedError.Unknown({ message: turnEnds.brokenOff }).toObject()
 const noSummaryError = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()

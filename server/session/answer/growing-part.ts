@@ -13,6 +13,8 @@ export interface GrowingPart {
   readonly append: (text: string) => Effect.Effect<void>
   /** Stores the final text. An empty part is never created, unless it is reasoning with metadata. */
   readonly finish: (metadata?: JsonRecord) => Effect.Effect<void>
+  /** Takes the text back, as something else takes its place. */
+  readonly remove: Effect.Effect<void>
   /** Hides the finished text of a failed attempt from the user and the model, or shows it again. */
   readonly setIgnored: (ignored: boolean) => Effect.Effect<void>
 }
@@ -98,6 +100,16 @@ export function makeGrowingPart(
       }),
     // Send the remaining text as a delta first, for clients that follow only deltas.
     finish: (metadata) => Effect.andThen(send, finish(metadata === undefined ? {} : { metadata })),
+    remove: lock.withPermit(
+      Effect.flatMap(Clock.currentTimeMillis, (now) => {
+        const { sessionID, messageID, id: partID } = part
+        part = { ...part, text: "", time: { start: now, ...part.time, end: now } }
+        unsent = ""
+        if (!isCreated) return Effect.void
+        isCreated = false
+        return Effect.asVoid(sessions.removePart({ sessionID, messageID, partID }))
+      })
+    ),
     setIgnored: (ignored) =>
       lock.withPermit(
         Effect.flatMap(Clock.currentTimeMillis, (now) => {

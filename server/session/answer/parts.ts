@@ -9,6 +9,7 @@ import type { Session } from "#server/history/session/session.ts"
 import { getUsage, type StepUsage } from "#server/history/usage.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { type GrowingPart, makeGrowingPart } from "#server/session/answer/growing-part.ts"
+import { findThoughts } from "#server/session/answer/misplaced-text.ts"
 import { makeToolCalls } from "#server/session/tool/calls.ts"
 import type { Attachment, ToolResult } from "#server/tool/tool.ts"
 
@@ -28,7 +29,7 @@ interface Attempt {
   /** Its text and reasoning, open or finished. */
   readonly parts: GrowingPart[]
   /** Without reasoning. */
-  textLength: number
+  text: string
   hasReasoning: boolean
   hasCalls: boolean
   isIgnored: boolean
@@ -55,8 +56,8 @@ export function makeAnswerParts(
       case "reasoning-start":
         return findOrCreatePart(kindOf(event.type), event.id)
       case "text-delta":
-        attempt.textLength += event.text.trim().length
-        return Effect.andThen(append("text", event), replaceEarlier)
+        attempt.text += event.text
+        return Effect.andThen(separateThoughts(event) ?? append("text", event), replaceEarlier)
       case "reasoning-delta":
         attempt.hasReasoning ||= event.text.trim() !== ""
         return Effect.andThen(append("reasoning", event), replaceEarlier)
@@ -93,6 +94,26 @@ export function makeAnswerParts(
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
     openParts[type].get(id)?.append(text) ?? Effect.flatMap(findOrCreatePart(type, id), (part) => part.append(text))
 
+  /** Makes a part of their own of thoughts that the server has left in the text, once their end arrives. */
+  const separateThoughts = ({ id, text: piece }: { readonly id: string; readonly text: string }) => {
+    const found = attempt.hasReasoning || !piece.includes(">") ? undefined : findThoughts(attempt.text)
+    if (found === undefined) return undefined
+    const thoughts = attempt.text.slice(0, found.end).trim()
+    const text = attempt.text.slice(found.answer).trimStart()
+    attempt.text = text
+    attempt.hasReasoning = true
+    return Effect.gen(function* () {
+      const written = openParts.text.get(id)
+      openParts.text.delete(id)
+      if (written !== undefined) yield* written.remove
+      const part = yield* findOrCreatePart("reasoning", id)
+      yield* part.append(thoughts)
+      yield* part.finish()
+      openParts.reasoning.delete(id)
+      if (text !== "") yield* append("text", { id, text })
+    })
+  }
+
   /** Returns the part that an event belongs to, and creates it if necessary. */
   const findOrCreatePart = (type: Kind, id: string) =>
     Effect.map(Clock.currentTimeMillis, (start) => {
@@ -121,7 +142,7 @@ export function makeAnswerParts(
   /** Hides the earlier attempt as soon as this one has text or a call. Reasoning alone replaces only reasoning. */
   const replaceEarlier = Effect.suspend(() => {
     if (earlier === undefined || earlier.isIgnored) return Effect.void
-    const hasAsMuch = hasAnswer(attempt) || (attempt.hasReasoning && earlier.textLength === 0)
+    const hasAsMuch = hasAnswer(attempt) || (attempt.hasReasoning && earlier.text.trim() === "")
     // Without the delay, the user would see no text for a moment.
     return hasAsMuch ? Effect.delay(setIgnored(earlier, true), drawMs) : Effect.void
   }).pipe(Effect.uninterruptible)
@@ -144,7 +165,7 @@ export function makeAnswerParts(
     }).pipe(Effect.uninterruptible),
     /** Shows the earlier attempt again if this one has failed too, and with less text. */
     keepLongerAttempt: Effect.gen(function* () {
-      if (earlier === undefined || calls.hasStarted() || earlier.textLength <= attempt.textLength) return
+      if (earlier === undefined || calls.hasStarted() || earlier.text.length <= attempt.text.length) return
       yield* setIgnored(earlier, false)
       yield* setIgnored(attempt, true)
       yield* calls.removeAll
@@ -153,9 +174,9 @@ export function makeAnswerParts(
     hasBegun: () => earlier !== undefined || hasBegun(attempt),
     /** Whether the model has begun to write for the second time. */
     hasBegunAgain: () => earlier !== undefined && hasBegun(attempt),
-    hasWords: () => attempt.textLength > 0,
+    text: () => attempt.text,
     /** Whether the only text is that of the earlier attempt. */
-    hasOnlyEarlierWords: () => earlier !== undefined && earlier.textLength > 0 && !hasAnswer(attempt),
+    hasOnlyEarlierWords: () => earlier !== undefined && earlier.text.trim() !== "" && !hasAnswer(attempt),
     /** Why the answer ended and what it used; undefined until the model has reported it. */
     end: () => stepEnd
   }
@@ -163,13 +184,13 @@ export function makeAnswerParts(
 
 const newAttempt = (): Attempt => ({
   parts: [],
-  textLength: 0,
+  text: "",
   hasReasoning: false,
   hasCalls: false,
   isIgnored: false
 })
 
-const hasAnswer = ({ textLength, hasCalls }: Attempt) => textLength > 0 || hasCalls
+const hasAnswer = ({ text, hasCalls }: Attempt) => text.trim() !== "" || hasCalls
 
 const hasBegun = (attempt: Attempt) => hasAnswer(attempt) || attempt.hasReasoning
 

@@ -1,6 +1,7 @@
 // One step of a turn: the model sees the conversation, and writes or calls tools.
 
 import { Effect, Fiber } from "effect"
+import { typedText } from "#common/phrases/interjection.ts"
 import type { AgentInfo } from "#common/records/agent.ts"
 import type { Part, StoredMessage, UserMessage } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
@@ -107,6 +108,7 @@ export const makeStep = Effect.gen(function* () {
         parentSessionID: session.parentID,
         messages: requestOf(transformed.messages),
         withoutNewFiles,
+        prompt: typedText(promptParts),
         ...(permission !== undefined && { permission }),
         ...(schema !== undefined && { toolChoice: "required" })
       })

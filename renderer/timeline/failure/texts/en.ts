@@ -33,6 +33,7 @@ const texts = {
   "ui.failure.unknown": "The answer could not be completed.",
   "ui.failure.row": "This part of the conversation can’t be shown. It is still saved.",
   "ui.failure.end.brokenOff": "The answer broke off, and the model wrote nothing when it was asked again.",
+  "ui.failure.end.callAsText": "It wrote the call of a tool as text, so nothing was done.",
   "ui.failure.end.filtered": "Put it differently, or choose another model.",
   "ui.failure.end.noSummary": "The model gave no summary of the conversation. Try again, or choose another model.",
   "ui.failure.end.onlyFailures":

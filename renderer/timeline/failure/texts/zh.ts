@@ -31,6 +31,7 @@ export default {
   "ui.failure.unknown": "无法完成这次回答。",
   "ui.failure.row": "无法显示这段内容，对话记录仍然完好。",
   "ui.failure.end.brokenOff": "回答中途断开，重新请求后模型没有写出内容。",
+  "ui.failure.end.callAsText": "它把工具调用写成了文字，所以什么也没有执行。",
   "ui.failure.end.filtered": "可以换个说法重发，或换一个模型。",
   "ui.failure.end.noSummary": "模型没有写出对话的摘要。请重试，或换一个模型。",
   "ui.failure.end.onlyFailures": "模型调用工具连续二十步都失败了。告诉它该怎么做，或换一个模型。",

@@ -32,6 +32,7 @@ export default {
   "ui.failure.unknown": "無法完成這次回答。",
   "ui.failure.row": "無法顯示這段內容，對話紀錄仍然完好。",
   "ui.failure.end.brokenOff": "回答中途中斷，重新請求後模型沒有寫出內容。",
+  "ui.failure.end.callAsText": "它把工具呼叫寫成了文字，所以什麼也沒有執行。",
   "ui.failure.end.filtered": "可以換個說法重新傳送，或換一個模型。",
   "ui.failure.end.noSummary": "模型沒有寫出對話的摘要。請重試，或換一個模型。",
   "ui.failure.end.onlyFailures": "模型呼叫工具連續二十步都失敗了。告訴它該怎麼做，或換一個模型。",

@@ -32,6 +32,14 @@ test("what the user has said to a roundtable is restored without its status", ()
   expect(extractPromptFromParts([part])).toEqual([textPart("请问\n\n出处")])
 })
 
+test("a note that the model never got isn't taken for what the user has typed", () => {
+  const ids = { id: "p", sessionID: "s", messageID: "m" }
+  const typed = { ...ids, type: "text", text: "接着改" } as const
+  expect(extractPromptFromParts([{ ...typed, text: "已连接知识库", ignored: true }, typed])).toEqual([
+    textPart("接着改")
+  ])
+})
+
 test("the mention of a paper whose content isn't loaded refers to its file", () => {
   const parts = sent([file("论文.pdf")]).map((part) =>
     part.type === "file" && part.source ? { ...part, mime: "application/pdf", url: "" } : part

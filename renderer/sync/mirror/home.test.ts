@@ -1,5 +1,6 @@
 import { createRoot } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { generateID } from "#common/identifier.ts"
 import type { Session } from "#common/records/session.ts"
 import { createHomeSessionIndexCache } from "#renderer/sync/mirror/home.ts"
 import {
@@ -60,6 +61,14 @@ function watched() {
   return { home, reads, update, titles: () => home.sessions().map(({ title }) => title) }
 }
 
+test("of two conversations that have changed in the same millisecond, the newer one comes first", () => {
+  const { home, update } = watched()
+  const older = generateID("session")
+  const newer = generateID("session")
+  for (const id of [older, newer]) update(id)
+  expect(home.sessions().map(({ id }) => id)).toEqual([newer, older])
+})
+
 test("events during a request are applied to its response, and a deleted session is never listed again", async () => {
   const { home, reads, update, titles } = watched()
   update("new")
@@ -67,7 +76,7 @@ test("events during a request are applied to its response, and a deleted session
   home.remove("c")
   reads[0]?.resolve([session("a"), session("b"), session("c"), session("child", { parentID: "a" })])
   await expect.poll(home.status).toBe("loaded")
-  expect(titles()).toEqual(["new", "a"])
+  expect(titles()).toEqual(["a", "new"])
   expect(home.archived().map(({ id }) => id)).toEqual(["b"])
 
   home.remove("new")

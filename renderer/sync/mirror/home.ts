@@ -21,8 +21,8 @@ export const toListed = ({ id, directory, title, time }: ListedSession): ListedS
   time: { updated: time.updated }
 })
 
-/** The latest first. */
-export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time.updated - a.time.updated || byId(b, a)
+/** The latest first. Their identifiers are in this order too. */
+export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time.updated - a.time.updated || byId(a, b)
 
 export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promise<readonly Session[]>) {
   const unarchivedSessions = new Map<string, ListedSession>()

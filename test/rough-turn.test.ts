@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { AssistantMessage, Part, StoredMessage } from "#common/records/message.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
 import type { Session, SessionStatus } from "#common/records/session.ts"
@@ -156,6 +157,22 @@ it.live("a turn with any kind of broken answer ends, and says how", () =>
       }
     })
     assert.lengthOf(model.requests, cases.flatMap(([replies]) => replies).length)
+  })
+)
+
+it.live("a model that writes a call as text is only said to have no tools if it has used none", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const text = '```json\n{"name":"glob","arguments":{"pattern":"*"}}\n```'
+    model.say(text, { call: "glob", with: { pattern: "*" } }, text)
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      for (const end of [turnEnds.callAsText, turnEnds.oneCallAsText]) {
+        const { info } = await server.prompt(session, "有哪些文件？")
+        assert.deepInclude((info as AssistantMessage).error?.data, { message: end })
+      }
+    })
   })
 )
 

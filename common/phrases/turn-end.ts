@@ -8,6 +8,8 @@ export const turnEnds = {
   noSummary: "The model gave no summary of the conversation. Ask again, or choose another model.",
   onlyFailures:
     "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model.",
+  oneCallAsText:
+    "The model wrote a tool call as text this time. Nothing was done. Let it try again, or choose another.",
   questionTooLong: "The question does not fit the model. Send less at once, or choose a model that can read more.",
   tooLong:
     "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more.",

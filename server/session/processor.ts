@@ -53,6 +53,8 @@ interface UserCall {
 interface StepRequest extends StreamInput {
   /** What the user has typed. */
   readonly prompt?: string | undefined
+  /** Whether the model has called a tool earlier in the conversation. */
+  readonly hasUsedTools?: boolean
   /**
    * Returns the request's messages without the files that are new to the model, or undefined if there are none. `store`
    * keeps them out of later requests too.
@@ -159,7 +161,7 @@ function* make() {
         // That text breaks off somewhere, but would pass for a whole answer.
         if (parts.hasOnlyEarlierWords()) return yield* fail(brokenOffError)
         if (!calls.hasStarted() && isCallAsText(parts.text(), request.tools, request.prompt)) {
-          return yield* fail(callAsTextError)
+          return yield* fail(request.hasUsedTools ? oneCallAsTextError : callAsTextError)
         }
         if (calls.isRefused() && cfg.experimental?.continue_loop_on_deny !== true) return "stop"
         // After the last answer of a turn, the summary can wait until the next prompt needs the room.
@@ -285,5 +287,6 @@ function* make() {
 
 const abortedError = new MessageAbortedError({ message: "Aborted" }).toObject()
 const callAsTextError = new NamedError.Unknown({ message: turnEnds.callAsText }).toObject()
+const oneCallAsTextError = new NamedError.Unknown({ message: turnEnds.oneCallAsText }).toObject()
 const brokenOffError = new NamedError.Unknown({ message: turnEnds.brokenOff }).toObject()
 const noSummaryError = new NamedError.Unknown({ message: turnEnds.noSummary }).toObject()

@@ -109,6 +109,7 @@ export const makeStep = Effect.gen(function* () {
         messages: requestOf(transformed.messages),
         withoutNewFiles,
         prompt: typedText(promptParts),
+        hasUsedTools: history.some((message) => hasCallOf(model, message)),
         ...(permission !== undefined && { permission }),
         ...(schema !== undefined && { toolChoice: "required" })
       })
@@ -122,6 +123,12 @@ export const makeStep = Effect.gen(function* () {
     Effect.provideService(Truncate, truncate)
   )
 })
+
+const hasCallOf = ({ id, providerID }: ProviderModel, { info, parts }: StoredMessage) =>
+  info.role === "assistant" &&
+  info.modelID === id &&
+  info.providerID === providerID &&
+  parts.some((part) => part.type === "tool" && part.metadata?.["userExecuted"] !== true)
 
 const MAX_STEPS_PROMPT =
   "I have reached the limit of steps for this request. I will call no more tools, and say what is done, what is not, and what I suggest next."

@@ -38,6 +38,8 @@ const texts = {
   "ui.failure.end.noSummary": "The model gave no summary of the conversation. Try again, or choose another model.",
   "ui.failure.end.onlyFailures":
     "The model’s tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model.",
+  "ui.failure.end.oneCallAsText":
+    "The model wrote the call of a tool as text this time, so nothing was done. Let it try again, or choose another.",
   "ui.failure.end.questionTooLong": "The message alone is longer than that.",
   "ui.failure.end.tooLong":
     "The conversation became too long three times, and the assistant wrote nothing in between, so it stopped. Let it read less at once.",

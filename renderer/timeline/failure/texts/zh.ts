@@ -35,6 +35,7 @@ export default {
   "ui.failure.end.filtered": "可以换个说法重发，或换一个模型。",
   "ui.failure.end.noSummary": "模型没有写出对话的摘要。请重试，或换一个模型。",
   "ui.failure.end.onlyFailures": "模型调用工具连续二十步都失败了。告诉它该怎么做，或换一个模型。",
+  "ui.failure.end.oneCallAsText": "模型这次把工具调用写成了文字，所以什么也没有执行。请让它重试，或换一个模型。",
   "ui.failure.end.questionTooLong": "这条消息本身就超出了长度。",
   "ui.failure.end.tooLong": "对话已经三次超出长度，其间助手没有写出内容，所以停了下来。请让它一次少读一些。",
   "ui.failure.end.windowTooSmall":

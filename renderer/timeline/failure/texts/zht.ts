@@ -36,6 +36,7 @@ export default {
   "ui.failure.end.filtered": "可以換個說法重新傳送，或換一個模型。",
   "ui.failure.end.noSummary": "模型沒有寫出對話的摘要。請重試，或換一個模型。",
   "ui.failure.end.onlyFailures": "模型呼叫工具連續二十步都失敗了。告訴它該怎麼做，或換一個模型。",
+  "ui.failure.end.oneCallAsText": "模型這次把工具呼叫寫成了文字，所以什麼也沒有執行。請讓它重試，或換一個模型。",
   "ui.failure.end.questionTooLong": "這則訊息本身就超出了長度。",
   "ui.failure.end.tooLong": "對話已經三次超出長度，其間助手沒有寫出內容，所以停了下來。請讓它一次少讀一些。",
   "ui.failure.end.windowTooSmall":

@@ -27,7 +27,9 @@ export interface Stroke {
 export function partsOf(outline: ArrayLike<number>) {
   const parts: Part[] = []
   const contours = contoursOf(outline).map((contour) => partFrom([contour]))
-  for (const contour of contours.toSorted((one, other) => topOf(other) - topOf(one))) {
+  // An outline can end with a point that draws nothing.
+  const drawn = contours.filter(({ width, height }) => width > 0 && height > 0)
+  for (const contour of drawn.toSorted((one, other) => topOf(other) - topOf(one))) {
     const above = parts.at(-1)
     if (above && topOf(contour) > above.bottom)
       parts[parts.length - 1] = partFrom([...above.contours, ...contour.contours])

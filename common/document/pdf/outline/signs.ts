@@ -7,20 +7,56 @@ import { type Part, partsOf, straighten } from "#common/document/pdf/outline/par
 const MAX_LENGTH = 400
 const MAX_PARTS = 3
 
+/** Which drawings can be how wide, and what they are then. */
+const shapesOf = (drawings: string, shapes = drawings) =>
+  new Map<string | undefined, string>(Array.from(drawings, (drawing, index) => [drawing, Array.from(shapes)[index]!]))
+const WIDE_SHAPES = shapesOf("■~", "−~")
+const TALL_SHAPES = shapesOf("()[]{}<>", "()[]{}⟨⟩")
+const SQUARE_SHAPES = shapesOf("<>×+±∓∈°")
+/** How many times wider than tall, and taller than wide. */
+const MIN_WIDE = 1.7
+const MIN_TALL = 2
+
+/** Drawings of a single stroke: its size, slant and place tell what it is. */
+const STROKES = "■●▼,"
+/** The largest point, comma and degree sign, and the smallest slash and line, in letter heights as all lengths here. */
+const MAX_POINT = 0.25
+const MAX_COMMA = 0.4
+const MAX_RING = 0.4
+const MIN_SLASH = 0.5
+const MIN_LINE = 0.6
+/** How much narrower than tall a round point can be. */
+const MIN_ROUND = 0.7
+/** How far "," and "|" reach below the line on which letters such as "l" stand. */
+const MIN_DEPTH = 0.05
+/** Italic letters are less slanted than a slash, and no letter leans to the left. */
+const MIN_SLASH_SLANT = 0.27
+const MIN_BACKSLASH_SLANT = 0.2
+/** An upright line, and a prime. */
+const MAX_LINE_SLANT = 0.05
+const MIN_PRIME_SLANT = 0.1
+/** Where the points of "." and "·" are, and how high "°" is. */
+const MAX_POINT_BOTTOM = 0.05
+const MIDDLE = { from: 0.15, to: 0.35 }
+const MIN_RING_BOTTOM = 0.3
+/** The longest hyphen and minus sign. Longer ones are dashes. */
+const MAX_HYPHEN = 0.4
+const MAX_MINUS = 0.9
+
 /** What is above each other in the signs that have several parts. */
 const SIGNS = new Map([
-  ["−−", "="],
-  ["−−−", "≡"],
-  ["+−", "±"],
-  ["−+", "∓"],
-  [".−.", "÷"],
-  ["<−", "≤"],
-  [">−", "≥"],
-  ["<−−", "≦"],
-  [">−−", "≧"],
-  ["~~", "≈"],
-  ["~−", "≃"],
-  ["~−−", "≅"]
+  ["− −", "="],
+  ["− − −", "≡"],
+  ["+ −", "±"],
+  ["− +", "∓"],
+  [". − .", "÷"],
+  ["< −", "≤"],
+  ["> −", "≥"],
+  ["< − −", "≦"],
+  ["> − −", "≧"],
+  ["~ ~", "≈"],
+  ["~ −", "≃"],
+  ["~ − −", "≅"]
 ])
 
 /** What can look like each sign. */
@@ -30,11 +66,11 @@ const SIMILAR = new Map(
     "−": "-_­‐‑‒–—―−¯ˉ",
     "—": "-_­‐‑‒–—―−¯ˉ",
     _: "-_­‐‑‒–—―−¯ˉ",
-    "×": "xXzZ",
-    "(": "cC[{‹<",
-    ")": "]}›>",
+    "×": "xXzZ½¾",
+    "(": "cC[{‹<‘",
+    ")": "]}›>’",
     "[": "(E",
-    "]": ")",
+    "]": ")J",
     ".": "·•,'’",
     "·": ".•-",
     ",": "'’‘‚`´.",
@@ -44,7 +80,7 @@ const SIMILAR = new Map(
     "|": "lI!1¦",
     "′": "´`'’‘,lI!1|/",
     "°": "oO0º˚",
-    "~": "-˜`",
+    "~": "-˜`™",
     "+": "t†‡",
     "∓": "‡",
     "⟨": "<(‹",
@@ -66,61 +102,53 @@ export function signOfOutline(outline: ArrayLike<number>) {
   const parts = partsOf(outline)
   if (parts.length > MAX_PARTS) return undefined
   const shapes = parts.map(shapeOf)
-  return parts.length === 1 ? signOfPart(parts[0]!, shapes[0]) : SIGNS.get(shapes.join(""))
+  return parts.length === 1 ? signAtPlace(shapes[0], parts[0]!) : SIGNS.get(shapes.join(" "))
 }
 
-/** Lengths are in letter heights. */
-const MIN_WIDE = 1.7
-const MAX_TALL = 0.5
-const BRACKETS = "()[]{}"
-const STROKES = "■●▼,"
-/** What a tall sign is that looks like another one. */
-const TALL = new Map([
-  ["<", "⟨"],
-  [">", "⟩"]
-])
-
-/** Tells what a part is without regard to its place. */
+/** Tells what a part is in any sign, wherever it is. */
 function shapeOf(part: Part) {
-  const slant = slantOf(part)
-  const isWide = part.width > part.height * MIN_WIDE
-  const straight = isWide ? part : straighten(part, slant)
-  const isTall = straight.width < straight.height * MAX_TALL
-  const drawing = drawingOf(straight)
-  if (isWide) return drawing === "■" ? "−" : drawing === "~" ? "~" : undefined
-  if (drawing === "~" || drawing === undefined) return undefined
-  if (STROKES.includes(drawing)) return strokeOf(part, slant, drawing)
-  if (BRACKETS.includes(drawing)) return isTall ? drawing : undefined
-  return isTall ? TALL.get(drawing) : drawing
+  if (part.width > part.height * MIN_WIDE) return WIDE_SHAPES.get(drawingOf(part))
+  const upright = straighten(part, slantOf(part))
+  const drawing = drawingOf(upright)
+  if (drawing && STROKES.includes(drawing)) return strokeOf(part, drawing)
+  const isTall = upright.height > upright.width * MIN_TALL
+  return (isTall ? TALL_SHAPES : SQUARE_SHAPES).get(drawing)
 }
 
-function strokeOf({ width, height, bottom }: Part, slant: number, drawing: string) {
-  const top = bottom + height
-  if (bottom < -0.05 && top > 0.04 && top < 0.2 && width < height) return ","
-  if (drawing === ",") return undefined
-  if (width < 0.25 && height < 0.25 && width > height * 0.7) return "."
-  if (slant > 0.27) return drawing === "▼" ? "′" : "/"
-  if (slant < -0.2) return "\\"
-  return drawing === "▼" ? "′" : "|"
-}
-
-/** A single part is another sign at another place. */
-function signOfPart(part: Part, shape: string | undefined) {
+function strokeOf(part: Part, drawing: string) {
   const { bottom, width, height } = part
+  const top = bottom + height
+  const slant = slantOf(part)
+  if (height < MAX_COMMA && width < height && bottom < -MIN_DEPTH && top > MIN_DEPTH) return ","
+  if (drawing === ",") return undefined
+  if (Math.max(width, height) < MAX_POINT && width > height * MIN_ROUND) return "."
+  if (drawing === "▼") return "′"
+  return slant > MIN_SLASH_SLANT ? "/" : slant < -MIN_BACKSLASH_SLANT ? "\\" : "|"
+}
+
+/** A single part is another sign at another place, or none. */
+function signAtPlace(shape: string | undefined, part: Part) {
+  const { left, bottom, width, height } = part
+  const slant = slantOf(part)
   switch (shape) {
     case "−":
-      return bottom < 0 ? "_" : width < 0.4 ? "-" : width < 0.9 ? "−" : "—"
+      if (bottom < 0) return "_"
+      return width < MAX_HYPHEN ? "-" : width < MAX_MINUS ? "−" : "—"
     case ".":
-      return bottom < 0.05 ? "." : bottom > 0.15 && bottom < 0.35 ? "·" : undefined
+      if (bottom < MAX_POINT_BOTTOM) return "."
+      return bottom > MIDDLE.from && bottom < MIDDLE.to ? "·" : undefined
+    case "~":
+      // A wavy line consists of waves that reach into each other.
+      return left > 0 ? "~" : undefined
     case "°":
-      return bottom > 0.3 && width < 0.4 ? "°" : undefined
+      return bottom > MIN_RING_BOTTOM && width < MAX_RING ? "°" : undefined
     case "/":
     case "\\":
-      return height > 0.5 ? shape : undefined
+      return height > MIN_SLASH ? shape : undefined
     case "|":
-      return height > 0.6 && bottom < -0.07 && Math.abs(slantOf(part)) < 0.05 ? "|" : undefined
+      return height > MIN_LINE && bottom < -MIN_DEPTH && Math.abs(slant) < MAX_LINE_SLANT ? "|" : undefined
     case "′":
-      return height < 0.6 && bottom > 0.03 && slantOf(part) > 0.1 ? "′" : undefined
+      return height < MIN_LINE && bottom > 0 && slant > MIN_PRIME_SLANT ? "′" : undefined
     default:
       return shape
   }

@@ -17,6 +17,7 @@ import { joinLines, joinPages } from "#common/document/pdf/lines.ts"
 import { isMeaningless } from "#common/document/pdf/meaning.ts"
 import { isPlain } from "#common/document/pdf/plain-page.ts"
 import { inReadingOrder } from "#common/document/pdf/reading-order.ts"
+import { orderFromRight } from "#common/document/pdf/right-to-left.ts"
 import { markScripts } from "#common/document/pdf/scripts.ts"
 import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import type { SymbolFonts } from "#common/document/pdf/symbol-fonts.ts"
@@ -159,7 +160,8 @@ async function itemsOf(document: PDFDocumentProxy, number: number, symbolFonts: 
   const symbols = await restoreSymbols(page, mapped, styles, symbolFonts)
   const restored = joinBars(symbols)
   const hasFormulas = restored !== symbols || mapped.some(({ str }) => str.includes(EQUALS_SIGN))
-  return { page, items: await joinFormulas(page, restored, styles, hasFormulas), isUncertain: false }
+  const joined = await joinFormulas(page, restored, styles, hasFormulas)
+  return { page, items: await orderFromRight(page, joined), isUncertain: false }
 }
 
 /** Turns text that is printed sideways, such as a wide table, so that its lines are horizontal. */
@@ -180,7 +182,8 @@ function toHorizontal(items: TextItem[]) {
       [-x, -y],
       [-y, x]
     ][turns]!
-    turned.push(turns === 0 ? item : { ...item, transform: [a, b, c, d, ...place] })
+    const upright = [item.height, 0, 0, item.height]
+    turned.push({ ...item, transform: [...(isMirrored ? upright : [a, b, c, d]), ...place] })
     lastTurns = turns
   }
   return turned

@@ -2,7 +2,14 @@
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { writeComment } from "#common/document/comment.ts"
-import { turnLike, endOfLine, indexOfLeast, middleOf } from "#common/document/pdf/annotation/place.ts"
+import {
+  endOfLine,
+  indexOfLeast,
+  isMirrored,
+  middleOf,
+  mirror,
+  turnLike
+} from "#common/document/pdf/annotation/place.ts"
 import type { Annotation } from "#common/document/pdf/annotation/read.ts"
 import { type Letter, lettersOf } from "#common/document/pdf/letters.ts"
 import { bottomOf, isBlank, leftOf, rightOf } from "#common/document/pdf/text-item.ts"
@@ -144,7 +151,8 @@ const isDrawnAgain = (item: TextItem, last: TextItem) =>
 
 /** Returns how many characters of an item are to the left of a place. */
 function offsetAt(item: TextItem, place: number, letters: readonly Letter[]) {
-  const own = letters.filter(({ left, right, bottom }) => {
+  const placed = isMirrored(item) ? letters.map(mirror) : letters
+  const own = placed.filter(({ left, right, bottom }) => {
     const distance = Math.max(leftOf(item) - left, right - rightOf(item), Math.abs(bottom - bottomOf(item)))
     return distance < item.height * MAX_SHIFT
   })

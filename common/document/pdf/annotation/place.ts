@@ -10,17 +10,31 @@ export interface Box {
   top: number
 }
 
-/** Turns a rectangle of the page like the item, since items that are printed sideways have the places of horizontal ones. */
-export function turnLike({ transform }: TextItem, rect: readonly number[]): Box {
+/** Whether the item is on a page that is read from the right. The places of all its items are mirrored. */
+export const isMirrored = ({ transform }: TextItem) => transform[0] * transform[3] < transform[1] * transform[2]
+
+export const mirror = <Place extends { left: number; right: number }>(place: Place): Place => ({
+  ...place,
+  left: -place.right,
+  right: -place.left
+})
+
+/**
+ * Turns and mirrors a rectangle of the page like the item, since what is printed sideways or read from the right has the
+ * places of other text.
+ */
+export function turnLike(item: TextItem, rect: readonly number[]): Box {
+  if (isMirrored(item)) return mirror(turnBy(-item.transform[0], -item.transform[1], rect))
+  return turnBy(item.transform[0], item.transform[1], rect)
+}
+
+function turnBy(rightwards: number, upwards: number, rect: readonly number[]): Box {
   // By index, because taking an array apart is slow, and a large form compares hundreds of fields with all text.
   const x1 = rect[0]!
   const y1 = rect[1]!
   const x2 = rect[2]!
   const y2 = rect[3]!
-  const rightwards: number = transform[0]
-  const upwards: number = transform[1]
-  const isMirrored = rightwards * transform[3] < upwards * transform[2]
-  if (isMirrored || rightwards > Math.abs(upwards)) return { left: x1, bottom: y1, right: x2, top: y2 }
+  if (rightwards > Math.abs(upwards)) return { left: x1, bottom: y1, right: x2, top: y2 }
   if (-rightwards > Math.abs(upwards)) return { left: -x2, bottom: -y2, right: -x1, top: -y1 }
   return upwards > 0 ? { left: y1, bottom: -x2, right: y2, top: -x1 } : { left: -y2, bottom: x1, right: -y1, top: x2 }
 }

@@ -8,9 +8,9 @@ const SIMPLE_LETTERS = new Map(
   ["łl", "øo", "đd", "ıi", "αa", "βb", "γg", "δd", "εe", "κk", "λl", "μm", "ωo"].map(([from, to]) => [from!, to!])
 )
 
+export const withoutAccents = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "")
+
 export const foldLetters = (text: string) =>
-  text
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
+  withoutAccents(text)
     .toLowerCase()
     .replace(/[łøđıα-ω]/g, (letter) => SIMPLE_LETTERS.get(letter) ?? letter)

@@ -71,10 +71,11 @@ function cleanTitle(title: string) {
 }
 
 /**
- * What stands above the title, which office programs suggest as the title: the kind of a thesis or paper, fields for the
+ * The address of a web page, and what stands above the title, which office programs suggest as the title: the kind of a thesis or paper, fields for the
  * library, or the issue of a journal.
  */
 const NO_TITLE = [
+  /^(?:https?:\/\/|www\.)\S+$|^[\w-]+(?:\.[\w-]+)+\/\S*$/i,
   /^(\p{sc=Han}+(大学|学院))?(申请|全日制|在职|成人|继续教育|高等教育|自学考试|普通|本科|专科|学士|硕士|博士|研究生|学生|专业|学术|同等学力|毕业|学位|课程|学年|设计|论文|开题|报告|[届级与和或及生\d\s()（）、])*$/u,
   /^(中图|分类号|学校代码|单位代码|密级|编号|学号|UDC|ISSN|第\s*\d+\s*[卷期]|Vol(ume\b|\.)|幻灯片|Slide \d)/i,
   /^(封面|正文|目录|前言|引言|绪论|摘要|标题|题目|论文题目)$/,

@@ -105,6 +105,9 @@ test.for<[string, string, string | undefined]>([
   ["绿地的降温效应", "某某大学硕士学位论文\n论文题目：绿地的降温\n效应", "绿地的降温效应"],
   ["某某大学硕士学位论文", "某某大学硕士学位论文\n绿地的降温效应", undefined],
   ["某某大学硕士学位论文质量研究", "某某大学硕士学位论文质量研究\n周岚", "某某大学硕士学位论文质量研究"],
+  ["https://example.org/cooling-by-trees", "Cooling by trees\nhttps://example.org/cooling-by-trees", undefined],
+  ["example.org/cooling-by-trees", "Cooling by trees\nexample.org/cooling-by-trees", undefined],
+  ["Trees at www.example.org/cooling", "Trees at www.example.org/cooling", "Trees at www.example.org/cooling"],
   ["Original Research Article", "Original Research Article\nCooling by trees", undefined]
 ])("the title %s of a paper that begins with: %s", ([Title, opening, title]) => {
   expect(workFromMetadata({ info: new Map([["Title", Title]]), xmp: undefined }, [opening]).title).toEqual(title)
@@ -149,9 +152,23 @@ test.for<[string, string, string[] | undefined]>([
   ["高山", "高山植物的分布\n周岚", undefined],
   ["何一舟", "绿地的降温效应\n周岚，何一舟，李乔", undefined],
   ["何一舟", "绿地的降温效应\n周 岚^{1,2} 何一舟^2", undefined],
-  ["何一舟", "绿地的降温效应 何一舟\n周岚，何一舟", ["何一舟"]],
+  ["何一舟", "绿地的降温效应 何一舟\n周岚，何一舟", undefined],
+  ["何一舟", "绿地的降温效应\n周岚\n何一舟", undefined],
   ["Yi He", "Cooling by Urban Trees\nLan Zhou^1, Yi He^2", undefined],
   ["Yi He", "Cooling by Urban Trees\nL. Zhou and Y. He", undefined],
+  ["Yi He", "Cooling by Urban Trees\nLan Zhou and Yi M. He", undefined],
+  ["Yi He", "Cooling by Urban Trees\nLan Zhou, PhD, Yi He, MD", undefined],
+  ["Yi He", "Cooling by Urban Trees\nMaria van der Berg, Yi He", undefined],
+  ["Yi He", "Cooling by Urban Trees\nYi He is the editor.\nLan Zhou, Yi He and Jo Li", undefined],
+  ["Yi He", "Cooling by Urban Trees\nLan Zhou^a, Yi He^{b,*}, Jo Li^a, Mo Ma^c", undefined],
+  ["Jo Li", "Cooling by Urban Trees\nLAN ZHOU, YI HE, AND JO LI", undefined],
+  ["Jo Li", "Cooling by Urban Trees\nLan Zhou\nYi He\nJo Li\nAbstract", undefined],
+  ["Jo Li", "Cooling by Urban Trees\nLan Zhou Yi He Jo Li\nLeeds", undefined],
+  ["Lan Zhou, Yi He", "Cooling by Urban Trees\nLan Zhou and Yi M. He", ["Lan Zhou", "Yi He"]],
+  ["Lan Zhou, Yi He", "Cooling by Urban Trees\nZHOU Lan^a, HE Yi^b", ["Lan Zhou", "Yi He"]],
+  ["José Müller", "Cooling by Urban Trees\nby Jose Muller\nAll Rights Reserved", ["José Müller"]],
+  ["Lan Zhou, Yi He, Jo Li, Jos\ufffd M\ufffdller", "Lan Zhou, Yi He, Jo Li, José Müller", undefined],
+  ["Lan Zhou, Yi He, Jo Li, Mo Ma", "Lan Zhou, Yi He, Jo Li", undefined],
   ["李振楠", "学生姓名：指导教师：\n李振楠孙麟 教授", ["李振楠"]]
 ])("%s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
   expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, [opening]).authors).toEqual(authors)

@@ -41,9 +41,10 @@ export function workFromMetadata({ info, xmp }: Metadata, pages: readonly string
   const isBook = firstValueOf("aggregationtype") === "book"
   const start = firstValueOf("startingpage")
   const end = firstValueOf("endingpage")
+  const title = findTitle(rawTitles, opening)
   return withoutAbsent({
-    title: findTitle(rawTitles, opening),
-    authors: findAuthors([creators, [documentInfo.get("author") ?? ""]], opening, pages),
+    title,
+    authors: findAuthors([creators, [documentInfo.get("author") ?? ""]], { title, opening, pages }),
     journal: isBook ? undefined : (firstValueOf("publicationname") ?? subject.journal),
     publisher: firstValueOf("publisher"),
     year: yearIn(firstValueOf("coverdate", "publicationdate", "coverdisplaydate") ?? subject.year),

@@ -4,6 +4,7 @@ import { OPS, Util } from "pdfjs-dist/legacy/build/pdf.mjs"
 import type { PDFPageProxy } from "pdfjs-dist/types/src/display/api.js"
 import { followTransforms, fontOf, type Glyph, operatorsOf } from "#common/document/pdf/operators.ts"
 import { drawnSign } from "#common/document/pdf/sign-names.ts"
+import { texCodeOf } from "#common/document/pdf/tex-names.ts"
 
 type Matrix = number[]
 
@@ -51,7 +52,8 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
 
   function show(glyphs: readonly (Glyph | number)[]) {
     const { font, size, scale } = state
-    const fontMatrix = fontOf(page, font).fontMatrix || [0.001, 0, 0, 0.001, 0, 0]
+    const pdfFont = fontOf(page, font)
+    const fontMatrix = pdfFont.fontMatrix || [0.001, 0, 0, 0.001, 0, 0]
     const [a, b, c, d, startX, startY] = Util.transform(pageMatrix, Util.transform(text, [1, 0, 0, 1, 0, state.rise]))
     // Along the line and across it, also on a page that is rotated.
     const length = Math.hypot(a, b)
@@ -67,7 +69,7 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
       if (isGap) continue
       const shiftBefore = shift
       if (FORMAT_MARK.test(glyph.unicode)) shift += width * length
-      const code = codeOf(glyph.operatorListId)
+      const code = texCodeOf(pdfFont, glyph)
       const leftOutSign = leftOut?.(font, glyph)
       const sign = leftOutSign ?? drawnSign(glyph)
       if (code === undefined && sign === undefined && glyph.unicode.trim() === "") continue
@@ -106,10 +108,4 @@ export async function lettersOf(page: PDFPageProxy, leftOut?: (font: string, gly
     if (operator === OPS.showText) show(values[0])
   }
   return letters
-}
-
-/** TeX's programs name the characters by their codes: "a99", or "CR" in base 36, where "A0" is the first. */
-function codeOf(name = "") {
-  if (/^a\d{1,3}$/.test(name)) return Number(name.slice(1))
-  return /^[A-H][\dA-Z]$/.test(name) ? Number.parseInt(name, 36) - Number.parseInt("A0", 36) : undefined
 }

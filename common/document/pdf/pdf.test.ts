@@ -578,16 +578,38 @@ test("beside formulas in other fonts, text in a bitmap font keeps its ligatures,
   expect(await textOf(page, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))).toMatch(/ defined\s\$HOME$/)
 })
 
+/** A bitmap font with names for its codes. Some have no width. */
+const namedFont = (name: string, differences: string, codesWithoutWidth: readonly number[] = []) =>
+  sizedFont(name, (code) => (codesWithoutWidth.includes(code) ? 0 : 500 + (code % 9))).replace(
+    /\/Encoding.*/,
+    `/Encoding<</Differences[${differences}]>>/CharProcs<<${differences.replace(/\d+(\/\w+)/g, "$1 5 0 R")}>>>>`
+  )
+
 test("signs of bitmap fonts that name them are read, and digits beside them are kept", async () => {
-  const fontOf = (name: string, differences: string) =>
-    sizedFont(name, (code) => (code === 54 && name === "S" ? 0 : 500)).replace(
-      /\/Encoding.*/,
-      `/Encoding<</Differences[${differences}]>>/CharProcs<<${differences.replace(/\d+(\/\w+)/g, "$1 5 0 R")}>>>>`
-    )
-  const fonts = [fontOf("S", "0/minus 54/negationslash 88/summationdisplay"), fontOf("R", "54/six 61/equal 88/X 120/x")]
+  const fonts = [
+    namedFont("S", "0/minus 54/negationslash 88/summationdisplay", [54]),
+    namedFont("R", "54/six 61/equal 88/X 120/x")
+  ]
   const shown = "(X) Tj /R 10 Tf (x) Tj /S 10 Tf (6) Tj /R 10 Tf (=) Tj /S 10 Tf (\\000) Tj /R 10 Tf (6X) Tj"
   const read = await textOf(`BT /S 10 Tf 50 500 Td ${shown} ET`, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))
   expect(read.replaceAll(" ", "")).toBe("∑x≠−6X")
+})
+
+test("a paper whose bitmap fonts count their characters is read by the names, which are TeX's codes", async () => {
+  const names = "1/84 2/104 3/101 4/111 5/14 6/99 7/100 8/97 9/116"
+  const page =
+    "BT /F 10 Tf 50 500 Td (\\001\\002\\003) Tj 20 0 Td (\\004\\005\\006\\003) Tj 25 0 Td (\\007\\010\\011\\010) Tj ET"
+  expect(await textOf(page, `/Font<<${namedFont("F", names)}>>`, stream("50 0 d0"))).toBe("The office data")
+})
+
+test("the labels of a figure are read by the names in its bitmap fonts, also if a sign is drawn in another one", async () => {
+  const fonts = [namedFont("S", "0/minus 20/lessequal"), namedFont("D", "46/period 48/zero 49/one 51/three 55/seven")]
+  const labels = "/S 10 Tf (\\000) Tj /D 10 Tf (3.7) Tj 60 0 Td (1000) Tj"
+  const page = text(
+    10,
+    `50 500 Td (The text is in) Tj 0 -20 Td (another font,) Tj 0 -20 Td (and it has) Tj 0 -20 Td (these labels:) Tj 90 0 Td ${labels}`
+  )
+  expect(await textOf(page, `/Font<<${HELVETICA}${fonts.join("")}>>`, stream("50 0 d0"))).toMatch(/−3\.7\s1000$/)
 })
 
 test("Greek letters and signs that Ghostscript declares others are read by their codes in TeX's fonts", async () => {

@@ -6,6 +6,7 @@ import { type Font, fontOf, type Glyph, glyphsOf, loadOutlines, outlineOf } from
 import { isMisread, signOfOutline } from "#common/document/pdf/outline/signs.ts"
 import { hasKeys, hasNamedSigns, signOf, signOfKey, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import { hasCharacter, type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
+import { hasPlainNames, texCodeOf } from "#common/document/pdf/tex-names.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 
 export interface SymbolFont {
@@ -211,10 +212,11 @@ const bitmapFontOf = (
   font: Font,
   glyphs: readonly Glyph[],
   texts: readonly string[]
-): Partial<SymbolFont> | undefined =>
-  texts.some((text) => /[a-z]/i.test(text))
-    ? bitmapTextOf(font, glyphs, texts)
-    : { encoding: bitmapEncodingOf(font, glyphs) }
+): Partial<SymbolFont> | undefined => {
+  if (hasPlainNames(font)) return undefined
+  const isText = texts.some((text) => /[a-z]/i.test(text))
+  return isText ? bitmapTextOf(font, glyphs, texts) : { encoding: bitmapEncodingOf(font, glyphs) }
+}
 
 /**
  * TeX takes the signs beside text, such as € and ×, from a bitmap font if it has no other. The × of "2×2" is from one of its
@@ -231,12 +233,9 @@ function bitmapEncodingOf({ fontMatrix: [scale] = [1] }: Font, glyphs: readonly 
 }
 
 /** The text of a page can be in a bitmap font, and its formulas in others. Programs that aren't TeX's have other names. */
-function bitmapTextOf(
-  { fontMatrix: [scale] = [1], widths = [] }: Font,
-  glyphs: readonly Glyph[],
-  texts: readonly string[]
-) {
-  if (glyphs.some(({ operatorListId, originalCharCode: code }) => operatorListId !== `a${code}`)) return undefined
+function bitmapTextOf(font: Font, glyphs: readonly Glyph[], texts: readonly string[]) {
+  const { fontMatrix: [scale] = [1], widths = [] } = font
+  if (glyphs.some((glyph) => texCodeOf(font, glyph) !== glyph.originalCharCode)) return undefined
   // A page can lack the characters that tell the encoding.
   const printed = widths.flatMap((width, code): [number, number][] =>
     width > 0 ? [[code, (width * scale!) / DIGIT_WIDTH]] : []

@@ -24,6 +24,8 @@ export interface DocumentText {
   pages: DocumentPage[]
   /** The numbers of the pages of a PDF that have no text of their own. */
   scanned: number[]
+  /** Those among them that have text whose fonts don't tell the characters. */
+  unreadable?: number[]
   /** Whether the file has a format from before 2007, whose readers don't tell what is raised or lowered. */
   isOld?: boolean
   /** The metadata of a PDF. */
@@ -60,7 +62,7 @@ interface Options {
 
 /** Throws a `DocumentFailure` if there is no text. */
 export async function readDocument(name: string, bytes: Uint8Array, options: Options = {}): Promise<DocumentText> {
-  const { pages: rawPages, scanned = [], metadata } = await read(name, bytes, options)
+  const { pages: rawPages, scanned = [], unreadable = [], metadata } = await read(name, bytes, options)
   const pages = rawPages.map(({ title, text, ...page }) => ({
     ...page,
     ...(title && { title: cleanText(title) }),
@@ -68,14 +70,14 @@ export async function readDocument(name: string, bytes: Uint8Array, options: Opt
   }))
   if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure(metadata ? "scan" : "noText")
   if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
-  return { pages, scanned, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
+  return { pages, scanned, unreadable, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
 }
 
 async function read(
   name: string,
   bytes: Uint8Array,
   { withRemarks, onPage }: Options
-): Promise<Pick<DocumentText, "pages" | "metadata"> & { scanned?: number[] }> {
+): Promise<Pick<DocumentText, "pages" | "metadata"> & Partial<Pick<DocumentText, "scanned" | "unreadable">>> {
   const format = documentType(name)?.format
   // Each library takes up to a second to load, so it is loaded only for its formats.
   if (format === "pdf") {
@@ -84,7 +86,8 @@ async function read(
     const scanned = scannedPages(printed)
     const isRead = (index: number) => printed[index]!.isAnnotated || !scanned.includes(index + 1)
     if (!pages.some((text, index) => isRead(index) && WRITING.test(text))) throw new DocumentFailure("scan")
-    return { pages: pages.map((text) => ({ text })), scanned, metadata }
+    const unreadable = scanned.filter((number) => printed[number - 1]!.isUnreadable)
+    return { pages: pages.map((text) => ({ text })), scanned, unreadable, metadata }
   }
   if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
   const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")

@@ -39,8 +39,8 @@ export async function readBitmapText(page: PDFPageProxy) {
     }
     last = letter
   }
-  // Older programs that leave the size out also number the characters anew.
-  return { items, isUncertain: letters.filter(({ size }) => size === undefined).length * 2 > letters.length }
+  // Some programs number the characters anew, so that their codes aren't those of TeX.
+  return { items, isUncertain: letters.filter(({ code }) => code !== undefined).length * 2 > letters.length }
 }
 
 function textOf({ code, text, left, right }: Letter, encoding: TexEncoding | undefined) {

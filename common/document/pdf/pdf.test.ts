@@ -674,6 +674,16 @@ test("Chinese text in accented letters and signs counts as a picture, and a tabl
   expect(table).toBe("0.52�0.17 0.52�0.17 0.52�0.17 0.52�0.17")
 })
 
+test("Chinese text whose codes are ordinary letters can't be read, and letters with room between them can", async () => {
+  const chinese = `/C<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 33/LastChar 126/Widths[${"1000 ".repeat(94)}]>>`
+  const fonts = `/Font<<${HELVETICA.replace("Helvetica", "Courier")}${chinese}>>`
+  const english = "50 500 Td (Cooling by parks) Tj 0 -12 Td"
+  const hidden = await read(text(10, `${english} /C 10 Tf (the salt of Gamma towns at the mean) Tj`), fonts)
+  expect(hidden).toMatchObject({ pages: [""], printed: [{ isUnreadable: true }] })
+  const spaced = await read(text(10, `${english} 4 Tc (the salt of Gamma towns at the mean) Tj`), fonts)
+  expect(spaced.printed[0]).toMatchObject({ isUnreadable: false })
+})
+
 test("a blank page, as behind a chapter, and a page of numbers are told from a scan", async () => {
   const picture = stream("\0", "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray")
   const resources = `/Font<<${HELVETICA}>>/XObject<</X 5 0 R>>`

@@ -14,7 +14,7 @@ import { readBitmapText } from "#common/document/pdf/bitmap-text.ts"
 import { joinFormulas } from "#common/document/pdf/layout/formulas.ts"
 import { joinBars } from "#common/document/pdf/layout/signs.ts"
 import { joinLines, joinPages } from "#common/document/pdf/lines.ts"
-import { isMeaningless } from "#common/document/pdf/meaning.ts"
+import { hasHiddenChinese, isMeaningless } from "#common/document/pdf/meaning.ts"
 import { isPlain } from "#common/document/pdf/plain-page.ts"
 import { inReadingOrder } from "#common/document/pdf/reading-order.ts"
 import { orderFromRight } from "#common/document/pdf/right-to-left.ts"
@@ -41,6 +41,8 @@ export interface PrintedPage {
   isAnnotated: boolean
   /** Whether the page is blank, or a table of numbers. */
   isPlain: boolean
+  /** Whether the page has text whose fonts don't tell the characters. It is left out. */
+  isUnreadable: boolean
 }
 
 /** In the build, the character maps are beside the worker. Without them, pdf.js silently drops most Chinese text. */
@@ -136,10 +138,16 @@ async function readPages(
     // The pages before can lack signs too.
     if (symbolFonts.areIncomplete && !wereIncomplete) return readPages(document, symbolFonts, options)
     const drawn = layOut(items)
-    const text = isMeaningless(drawn, isUncertain) ? "" : drawn
+    const isUnreadable = isMeaningless(drawn, isUncertain) || (await hasHiddenChinese(page, items))
+    const text = isUnreadable ? "" : drawn
     const annotated = await writeAnnotations({ page, items: text ? items : [], text, layOut }, annotations)
     pages.push(annotated.replace(DOT_LEADERS, " … ").replace(PRIVATE_CHARACTERS, UNKNOWN_SIGN))
-    printed.push({ text, isAnnotated: annotated !== text, isPlain: await isPlain(page, drawn) })
+    printed.push({
+      text,
+      isAnnotated: annotated !== text,
+      isPlain: !isUnreadable && (await isPlain(page, drawn)),
+      isUnreadable
+    })
     page.cleanup()
     options.onPage?.()
   }

@@ -208,11 +208,7 @@ function symbolFontOf(font: Font, name: string, glyphs: readonly Glyph[], items:
 const textsIn = (items: readonly TextItem[], font: string) =>
   items.filter(({ fontName }) => fontName === font).map(({ str }) => str)
 
-const bitmapFontOf = (
-  font: Font,
-  glyphs: readonly Glyph[],
-  texts: readonly string[]
-): Partial<SymbolFont> | undefined => {
+function bitmapFontOf(font: Font, glyphs: readonly Glyph[], texts: readonly string[]): Partial<SymbolFont> | undefined {
   if (hasPlainNames(font)) return undefined
   const isText = texts.some((text) => /[a-z]/i.test(text))
   return isText ? bitmapTextOf(font, glyphs, texts) : { encoding: bitmapEncodingOf(font, glyphs) }

@@ -102,7 +102,10 @@ const EXPLANATIONS: Record<DocumentFlaw | "lockFile", readonly [reason: ToolFail
     "It isn't the document, but only says who has it open. The document's name ends the same, and begins without ~$."
   ],
   locked: ["locked", "It has a password, which the user would have to remove."],
-  scan: ["scan", "It is a scan: its pages are pictures without text. It needs text recognition (OCR) first."],
+  scan: [
+    "scan",
+    "Its pages are pictures without text, as in a scan, or its fonts don't tell the characters. It needs text recognition (OCR) first."
+  ],
   noText: ["noText", "There is no text in it."],
   damaged: ["damaged", "It is damaged, or not of the type that its name says."],
   legacy: ["legacy", "Its old format can't be read. Saved as .docx, .xlsx or .pptx, it could be."],

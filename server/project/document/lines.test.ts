@@ -11,10 +11,11 @@ test("a long paragraph is split between sentences, and nothing is lost", () => {
   expect(lines.slice(-2)).toEqual(["样地\t27.5", ""])
 })
 
-test("the first line names the pages of a PDF that are scans", () => {
+test("the first line names the pages of a PDF that are scans, and those whose fonts don't tell their text", () => {
   const pages = ["封面", "", "", "正文", ""].map((text) => ({ text }))
-  const [first] = linesOf("县志.pdf", { pages, scanned: [2, 3, 5] }).split("\n")
-  expect(first).toContain("No text, but pictures or a scan: pages 2-3, 5.")
+  const [first] = linesOf("县志.pdf", { pages, scanned: [2, 3, 5], unreadable: [3] }).split("\n")
+  expect(first).toContain("No text, but pictures or a scan: pages 2, 5.")
+  expect(first).toContain("The text can't be read, because its fonts don't tell the characters: page 3.")
 })
 
 test("the first line names the pages of a PDF on which signs are missing", () => {

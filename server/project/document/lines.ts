@@ -18,14 +18,18 @@ const NAMES: Record<DocumentFormat, string> = {
 const PIECES = /.{1,1000}$|.{1,1000}([。！？；]|[.!?;](?=\s))|.{1,1000}[\s，、]|.{1,1000}(?![\d.])|.{1,1000}/gu
 
 /** The first line says what the others are. */
-export function linesOf(name: string, { pages, scanned, isOld }: DocumentText) {
+export function linesOf(name: string, { pages, scanned, unreadable = [], isOld }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
   const texts = pages.map((page, index) => withHeading(format, page, index + 1).replace(/.+/g, splitLine))
   const text = texts.join("\n\n")
   const lackingSigns = pages.flatMap((page, index) => (page.text.includes(UNKNOWN_SIGN) ? [index + 1] : []))
+  const pictures = scanned.filter((number) => !unreadable.includes(number))
   const notes = [
     `Text of ${NAMES[format]}, which edit and write can't change.`,
-    ...(scanned.length > 0 ? [`No text, but pictures or a scan: ${pageList(scanned)}.`] : []),
+    ...(pictures.length > 0 ? [`No text, but pictures or a scan: ${pageList(pictures)}.`] : []),
+    ...(unreadable.length > 0
+      ? [`The text can't be read, because its fonts don't tell the characters: ${pageList(unreadable)}.`]
+      : []),
     ...(lackingSigns.length > 0 && format === "pdf"
       ? [`Signs are missing, such as a minus or "<", where ${UNKNOWN_SIGN} stands: ${pageList(lackingSigns)}.`]
       : []),

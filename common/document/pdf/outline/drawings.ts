@@ -42,6 +42,39 @@ const DRAWINGS: Record<string, string> = {
     ...#.....
     ......#..
     ........#`,
+  "⩽": `
+    ........#
+    .....#...
+    #........
+    ....#....
+    .........
+    .....#...
+    ........#`,
+  "∑": `
+    #########
+    .........
+    ...#.....
+    ....#....
+    ...#.....
+    .........
+    #########`,
+  "∏": `
+    #########
+    .#.....#.
+    .#.....#.
+    .#.....#.
+    .#.....#.
+    .#.....#.
+    #.......#`,
+  /** Moved to the left at the top, as italic letters are. */
+  "∫": `
+    .........
+    #........
+    ..#......
+    ....#....
+    ......#..
+    ........#
+    .........`,
   "×": `
     #.......#
     .#.....#.
@@ -126,12 +159,12 @@ const STANDING: Record<string, string> = {
     ....#...#
     ....#...#`
 }
-const MIRRORED: Record<string, string> = { "(": ")", "{": "}", "[": "]", "<": ">", "±": "∓" }
+const MIRRORED: Record<string, string> = { "(": ")", "{": "}", "[": "]", "<": ">", "⩽": "⩾", "±": "∓" }
 
 /** How far a stroke can be from its place in the drawing, as a share of the width. */
 const MAX_DEVIATION = 0.25
 /** Letters such as "K" and "t" are similar to some signs, and the waves of some fonts are flat. */
-const MAX_DEVIATIONS: Record<string, number> = { "×": 0.15, "+": 0.15, "∈": 0.2, "~": 0.35 }
+const MAX_DEVIATIONS: Record<string, number> = { "×": 0.15, "+": 0.15, "∈": 0.2, "∑": 0.15, "~": 0.35 }
 /** A stroke that fills more of the width isn't a single "#". */
 const MAX_THICKNESS = 0.8
 

@@ -7,6 +7,9 @@ const KEY_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|password-store)|keychains)$/
 const VALUES = String.raw`\.(json|ya?ml|toml|ini|cfg|conf|properties|xml|plist|txt|csv|tsv|xlsx?|db|sqlite|pickle|rds|py|r|js)`
 /** After the name: "2", "-1234.apps.example.com", ".prod". */
 const VARIANT = String.raw`([ ._-]?\(?\d[\w.()-]*|[ ._-](prod|production|dev|staging|local|backup|old))?`
+/** What stands before "密码" if it is a password. It is also the code in "文化密码" and "遗传密码", and 绕口令 are rhymes. */
+const ACCOUNT =
+  "([\\w&+、和与及]|[账帐帳][号户號戶]|用[户戶]名?|使用者|登[录陆入錄]|[邮信郵]箱|服务器|伺服器|数据库|資料庫|系[统統]|[网網][站银銀络絡]?|银行|銀行|支付宝?|淘宝|微信|微博|[电電][脑腦]|手机|手機|管理[员員]|我的|所有|全部|常用|各[种種])"
 
 /**
  * Files that hold keys or passwords. What is only about them has no place here, such as a chapter "credentials.tex", the
@@ -20,9 +23,11 @@ const KEY_NAMES = [
   /\.(pem|p8|p12|pfx|jks|keystore|kdbx?|ppk|ovpn)$/,
   /(^|[._-])(server|client|private|priv|privkey|host|localhost|ssl|tls|ca|cert|rsa|ssh|secret|com|org|net|edu|cn)\.key$/,
   new RegExp(
-    `(?<![a-z])(secrets?|credentials?|passwords?|(access|api|auth|secret|private)[ _-]?(keys?|tokens?))${VARIANT}(${VALUES})?$`
+    `(?<![a-z])(credentials?|passwords?|(access|api|auth|secret|private)[ _-]?(keys?|tokens?))${VARIANT}(${VALUES})?$`
   ),
-  new RegExp(`(密码|密碼|口令|密钥|密鑰|私钥|私鑰)${VARIANT}(${VALUES}|\\.(docx?|md|rtf))?$`)
+  // "The Secret.txt" is a book.
+  new RegExp(`^((api|app|aws|client|oauth|user)[ _-]?)?secrets?${VARIANT}(${VALUES})?$`),
+  new RegExp(`(密钥|密鑰|私钥|私鑰|(^|${ACCOUNT})[ ._-]?(密码|密碼|口令))${VARIANT}(${VALUES}|\\.(docx?|md|rtf))?$`)
 ]
 
 /** Smart approval leaves these to the user too: there, a question too many does no harm. */

@@ -41,19 +41,43 @@ export const findPath = (directory: string, path: string) =>
     return isOnOtherHost(directory, absolute) ? absolute : findLookalike(absolute)
   })
 
+interface Access {
+  readonly onlyReads?: boolean
+  /** Whether a folder is searched with all that lies below it. */
+  readonly isRecursive?: boolean
+}
+
 /** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (
   context: Pick<ToolContext, "ask" | "rules">,
   path: string,
-  options: { readonly bypass?: boolean; readonly onlyReads?: boolean; readonly isRecursive?: boolean } = {}
+  { bypass = false, ...access }: Access & { readonly bypass?: boolean } = {}
 ): Effect.fn.Return<void, PermissionError> {
-  if (options.bypass === true) return
+  if (bypass) return
+  const pattern = yield* patternToAsk(context, path, access)
+  if (pattern !== undefined) yield* askForOutside(context, [pattern], path)
+})
+
+/** Returns the pattern that the agent needs a permission for, or undefined for a file of the project or of a skill. */
+export const patternToAsk = Effect.fnUntraced(function* (
+  { rules }: Pick<ToolContext, "rules">,
+  path: string,
+  { onlyReads = false, ...access }: Access
+) {
   const instance = yield* currentInstance
-  const pattern = yield* Effect.promise(() => outsidePattern(instance, path, options))
-  if (pattern === undefined) return
-  if (options.onlyReads && isSkillFile(context.rules, pattern, yield* resolveLocalLinks(instance, path))) return
-  const always = yield* Effect.promise(() => approvablePatterns(instance, [pattern]))
-  yield* context.ask(outsideRequest([pattern], always, { filepath: path }))
+  const pattern = yield* Effect.promise(() => outsidePattern(instance, path, access))
+  if (pattern === undefined || !onlyReads) return pattern
+  return isSkillFile(rules, pattern, yield* resolveLocalLinks(instance, path)) ? undefined : pattern
+})
+
+export const askForOutside = Effect.fnUntraced(function* (
+  context: Pick<ToolContext, "ask">,
+  patterns: readonly string[],
+  path: string
+) {
+  const instance = yield* currentInstance
+  const always = yield* Effect.promise(() => approvablePatterns(instance, patterns))
+  yield* context.ask(outsideRequest(patterns, always, { filepath: path }))
 })
 
 export const outsideRequest = (patterns: readonly string[], always: readonly string[], metadata: JsonRecord) => ({
@@ -70,12 +94,12 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
 
 /**
  * Returns the permission pattern for a path outside the project, or undefined for one inside. Links are followed: one in
- * an allowed folder could lead anywhere. `isRecursive` says that a folder is searched with all that lies below it.
+ * an allowed folder could lead anywhere.
  */
 export async function outsidePattern(
   project: ProjectFolders,
   path: string,
-  { isRecursive = false }: { readonly isRecursive?: boolean } = {}
+  { isRecursive = false }: Pick<Access, "isRecursive"> = {}
 ) {
   if (isOnOtherHost(project.directory, path)) return patternIn(project, folderByName(path), path)
   const [place, ...roots] = await Promise.all([path, ...foldersOf(project)].map((one) => resolveLinks(one)))

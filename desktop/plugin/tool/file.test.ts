@@ -7,7 +7,7 @@ import { scratchFolder } from "#test/scratch.ts"
 
 test("if two downloads use the same new name, the later one doesn't overwrite the earlier one", async () => {
   const directory = scratchFolder()
-  const context = { directory, askFile: async () => {} }
+  const context = { directory, askToEditFile: async () => {} }
   const scope = { context, options: { signal: new AbortController().signal } } as unknown as ToolScope
   const save = (text: string, start?: Promise<unknown>) =>
     saveTo(scope, { destination: "论文.pdf" }, async () => (await start, new Response(text)))

@@ -24,9 +24,7 @@ export async function filesToRead(
   { recursive = false } = {}
 ) {
   const paths = [...new Set(inputPaths.map((path) => pathIn(context, path)))]
-  // Asks only once for each folder, even if several of its files are needed.
-  for (const [folder, files] of Map.groupBy(paths, dirname))
-    await context.askFile("read", files.length === 1 ? files[0]! : folder)
+  await context.askToReadFiles(paths)
 
   const files: string[] = []
   for (const path of paths) {
@@ -39,7 +37,8 @@ export async function filesToRead(
       .sort(compareNames)
     files.push(...(isFolder ? listed.map((name) => join(path, name)) : [path]))
   }
-  for (const path of files) await context.refuseDenied("read", path)
+  // Some of those in a folder may hold keys.
+  await context.askToReadFiles(files)
   return files
 }
 
@@ -58,7 +57,7 @@ export async function saveTo(
   fetch: () => Promise<Response>
 ) {
   const path = pathIn(context, destination)
-  await context.askFile("edit", path)
+  await context.askToEditFile(path)
   const existing = await stat(path, { throwIfNoEntry: false })
   if (existing?.isDirectory()) throw toolFailure("exists", `${path} 是文件夹，请给出包含文件名的路径`)
   const checkTarget = () => {

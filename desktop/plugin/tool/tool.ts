@@ -54,10 +54,12 @@ export interface ToolContext {
     metadata: JsonRecord
     evenIfAllowed?: boolean
   }): Promise<unknown>
-  /** Asks for all permissions that a built-in tool needs for this absolute path. */
-  askFile(permission: "read" | "edit", path: string): Promise<unknown>
-  /** Rejects if the user's rules deny access. It never asks the user. */
-  refuseDenied(permission: "read" | "edit", path: string): Promise<unknown>
+  /**
+   * Asks for all permissions that a built-in tool needs to read these absolute paths. A folder stands for all that lies
+   * below it, except for files with keys.
+   */
+  askToReadFiles(paths: readonly string[]): Promise<unknown>
+  askToEditFile(path: string): Promise<unknown>
   /** Updates what is shown while the call runs. */
   metadata(update: { metadata: JsonRecord }): Promise<unknown>
   /** Asks the user, and returns the chosen labels for each question. */

@@ -9,7 +9,7 @@ import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { argumentsOf } from "#server/tool/custom/arguments.ts"
 import { defineCustom } from "#server/tool/define.ts"
-import { askFile, refuseDenied } from "#server/tool/file/rules.ts"
+import { askToEditFile, askToReadFiles } from "#server/tool/file/rules.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
 import type { Tool, ToolAsk, ToolContext, ToolResult } from "#server/tool/tool.ts"
 
@@ -52,6 +52,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
   const { promise } = yield* makeEffectBridge()
   const { messages, rules: _, extra, ...plain } = context
   let copiedMessages: typeof messages | undefined
+  const allowedToRead = new Set<string>()
   return {
     ...plain,
     directory,
@@ -70,8 +71,8 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
       evenIfAllowed = false
     }: Pick<ToolAsk, "permission" | "patterns"> & Partial<ToolAsk>) =>
       promise(context.ask({ permission, patterns, always, metadata, evenIfAllowed })),
-    askFile: (permission: "read" | "edit", path: string) => promise(askFile(context, permission, path)),
-    refuseDenied: (permission: "read" | "edit", path: string) => promise(refuseDenied(context, permission, path)),
+    askToReadFiles: (paths: readonly string[]) => promise(askToReadFiles(context, paths, allowedToRead)),
+    askToEditFile: (path: string) => promise(askToEditFile(context, path)),
     question: ({ questions }: { readonly questions: readonly QuestionInfo[] }) =>
       promise(askUser(question, context, questions), { signal: context.abort })
   }

@@ -1,7 +1,12 @@
 import { join, resolve } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { defaultRules } from "#server/config/agent/built-in.ts"
 import { evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { askToReadFiles } from "#server/tool/file/rules.ts"
+import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
+import { instanceIn } from "#test/instance.ts"
 import { startServer, toolResultText, toolStates } from "#test/server.ts"
 import { createLink } from "#test/skip.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -82,5 +87,27 @@ it.live("a patch can't rename a file that must not be read", () =>
     model.say({ call: "apply_patch", with: { patchText } }, "Done.")
     const [state] = yield* toolStates(server, { permission: fromConfig({ read: { "secret/*": "deny" } }) })
     assert.match(toolResultText(state), /^The user has specified a rule/)
+  })
+)
+
+it.effect("a plugin's tool that reads a folder asks for all that lies below it, and again for files with keys", () =>
+  Effect.gen(function* () {
+    const folder = folderWith({ "项目/a.txt": "", "项目/密码.txt": "", "b.txt": "", "另一篇/c.txt": "" })
+    const asks: ToolAsk[] = []
+    const context = { rules: defaultRules, ask: (ask: ToolAsk) => Effect.sync(() => void asks.push(ask)) }
+    const allowed = new Set<string>()
+    const names = ["项目/a.txt", "项目/密码.txt", "b.txt", "另一篇/c.txt"]
+    const instance = instanceIn(join(folder, "项目"), yield* Effect.scope)
+    for (const paths of [[folder], names.map((name) => join(folder, name))])
+      yield* askToReadFiles(context as unknown as ToolContext, paths, allowed).pipe(
+        Effect.provideService(InstanceRef, instance)
+      )
+    assert.deepStrictEqual(
+      asks.map(({ permission, patterns, always }) => ({ permission, patterns, always })),
+      [
+        { permission: "external_directory", patterns: [join(folder, "*")], always: [] },
+        { permission: "read", patterns: ["密码.txt"], always: ["密码.txt"] }
+      ]
+    )
   })
 )

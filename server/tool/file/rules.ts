@@ -8,12 +8,15 @@ import { holdsKeys, isInstructionFile, normalizeFileNames } from "#common/safety
 import { isSettingsFile } from "#server/config/paths.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluateFile, expand, rulesFor, rulesForTool } from "#server/config/permission/rule.ts"
+import { Wildcard } from "#server/config/permission/wildcard.ts"
 import type { KnownFiles } from "#server/history/known-files.ts"
 import { foldersUp } from "#server/runtime/file/file-util.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import {
+  askForOutside,
   assertExternalDirectoryEffect,
+  patternToAsk,
   type ProjectFolders,
   projectPath,
   resolveLocalLinks,
@@ -149,12 +152,35 @@ function namedInstructions({ extra: { instructions = [] } }: ToolContext, instan
   return paths.map((path) => normalizeFileNames(projectPath(instance, path)))
 }
 
-/** Makes all checks and asks for one file, for a plugin's tool that reads or writes it itself. */
-export const askFile = Effect.fnUntraced(function* (context: ToolContext, permission: Permission, path: string) {
-  yield* refuseDenied(context, permission, path)
-  yield* assertExternalDirectoryEffect(context, path, { onlyReads: permission === "read" })
-  yield* (permission === "read" ? askToRead : askToEdit)(context, [path], { filepath: path })
-  if (permission === "read") return
+/**
+ * Makes all checks and asks for files that a plugin's tool reads itself. A folder stands for all that lies below it.
+ * `allowed` holds what this call was already allowed: a tool looks into a folder, and then asks for the files in it.
+ */
+export const askToReadFiles = Effect.fnUntraced(function* (
+  context: ToolContext,
+  paths: readonly string[],
+  allowed: Set<string>
+) {
+  for (const path of paths) yield* refuseDenied(context, "read", path)
+  const access = { onlyReads: true, isRecursive: true }
+  const found = yield* Effect.forEach(paths, (path) => patternToAsk(context, path, access))
+  const isNew = (pattern: string) => ![...allowed].some((one) => Wildcard.match(pattern, one))
+  const patterns = [...new Set(found.filter((pattern) => pattern !== undefined))].filter(isNew)
+  if (patterns.length > 0) yield* askForOutside(context, patterns, paths[0]!)
+
+  const newPaths = paths.filter((path) => !allowed.has(path))
+  const withKeys = yield* Effect.filter(newPaths, (path) =>
+    Effect.map(isReadAllowed(context, path), (isAllowed) => !isAllowed)
+  )
+  if (withKeys.length > 0) yield* askToRead(context, withKeys, { filepath: withKeys[0]! })
+  for (const one of [...patterns, ...newPaths]) allowed.add(one)
+})
+
+/** Makes all checks and asks for a file that a plugin's tool writes itself. */
+export const askToEditFile = Effect.fnUntraced(function* (context: ToolContext, path: string) {
+  yield* refuseDenied(context, "edit", path)
+  yield* assertExternalDirectoryEffect(context, path)
+  yield* askToEdit(context, [path], { filepath: path })
   const instance = yield* currentInstance
   const { directory } = instance
   const places = [yield* resolveLocalLinks(instance, path)]

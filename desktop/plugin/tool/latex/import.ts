@@ -21,12 +21,12 @@ allow_incomplete: import although referenced files are missing. Set it only afte
   async call({ source: inputPath, project_id: projectID, title, allow_incomplete: allowIncomplete }, scope) {
     const { client, context, options } = scope
     const source = pathIn(context, inputPath)
-    await context.askFile("read", source)
+    await context.askToReadFiles([source])
 
     async function ask(request: ImportAsk) {
-      // The agent can read the project, so it must not contain files that the user's rules hide from the agent.
+      // The agent can read the project. A main file may refer to others that it may not read.
       const root = (await stat(source)).isDirectory() ? source : dirname(source)
-      for (const path of request.metadata.files) await context.refuseDenied("read", join(root, path))
+      await context.askToReadFiles(request.metadata.files.map((path) => join(root, path)))
       await context.ask(request)
     }
 

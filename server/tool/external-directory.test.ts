@@ -61,7 +61,7 @@ const home = folderWith({
 describe('"always" for a place outside the project', () => {
   const folder = instance(join(home, "研究/共用/在写"), "/")
   const request = async (name: string, isRecursive = false) => {
-    const pattern = await outsidePattern(folder, join(home, name), { isRecursive })
+    const pattern = await outsidePattern(folder, resolve(home, name), { isRecursive })
     const patterns = pattern === undefined ? [] : [pattern]
     return { permission: "external_directory", patterns, always: await approvablePatterns(folder, patterns) }
   }
@@ -81,12 +81,17 @@ describe('"always" for a place outside the project', () => {
     ["Downloads/a.pdf", "Downloads/b.pdf"],
     ["Downloads", "Downloads/b.pdf"],
     ["文档/旧论文/main.tex", "文档/旧论文/章/一.tex"],
-    ["文档/旧论文", "文档/旧论文/章"]
+    ["文档/旧论文", "文档/旧论文/章"],
+    ["/data/users/2026/a.csv", "/data/users/2026/一月/b.csv"]
   ])("for %s includes %s", async (first, second) => assert.isTrue(await isCovered(first, second)))
 
   it.each([
     ["notes.txt", ".ssh/id_rsa"],
     ["notes.txt", "other.txt"],
+    // In a Linux distribution of Windows, and on a computer with several users.
+    ["/mnt/c/Users/ann/a.txt", "/mnt/c/Users/ann/.ssh/id_rsa"],
+    ["/mnt/c/Users/ann/Documents/a.txt", "/mnt/c/Users/ann/Documents/论文/a.tex"],
+    ["/home/eve/a.txt", "/home/eve/论文/a.tex"],
     ["", "notes.txt"],
     ["*", "notes.txt"],
     ["文档/*/a.txt", "文档/旧论文/main.tex"],

@@ -147,12 +147,12 @@ export async function approvablePatterns(project: ProjectFolders, patterns: read
 export async function reachOf(project: ProjectFolders, folder: string): Promise<"tree" | "files" | "file"> {
   const isElsewhere = isOnOtherHost(project.directory, folder)
   const place = isElsewhere ? folder : await resolveLinks(folder)
-  if (isDisk(place) || contains(place, Path.home)) return "file"
+  if (isDisk(place) || isHome(place) || contains(place, Path.home)) return "file"
   if (temporaryFolders.some((one) => isSamePath(one, place))) return "tree"
   const parent = dirname(place)
   const isCollection =
     isDisk(parent) ||
-    isSamePath(parent, Path.home) ||
+    isHome(parent) ||
     cloudDrive.test(withSlashes(relative(Path.home, place))) ||
     foldersOf(project).some((root) => contains(place, root)) ||
     (!isElsewhere && (isMarkedBySystem(place) || isOnOwnDisk(place)))
@@ -160,6 +160,10 @@ export async function reachOf(project: ProjectFolders, folder: string): Promise<
 }
 
 const isDisk = (folder: string) => dirname(folder) === folder
+
+/** The user may have several home directories: in a Linux distribution, that of Windows is "/mnt/c/Users/ann". */
+const isHome = (folder: string) =>
+  isSamePath(folder, Path.home) || /^([a-z]:|\/mnt\/[a-z])?[\\/](home|users)[\\/][^\\/]+$/i.test(folder)
 
 const temporaryFolders = ["/tmp", "/private/tmp", tmpdir()]
 

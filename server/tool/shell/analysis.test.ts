@@ -183,7 +183,6 @@ describe('after "always" for a command, another one is asked about', () => {
     ["cat a", "for f in ~/.ssh/*; do cat $f; done"],
     ["cat a", "f='n .env'; cat -$f"],
     ["wc a", "wc --files0-from=.env"],
-    ["grep a b", "grep a link/b.tex"],
     ["grep a b", "grep .*"],
     ["grep a b", "grep -{r,n} a"],
     ["grep a b", "grep -- -a .env"],
@@ -342,6 +341,11 @@ describe("finds folders outside the project", () => {
     ["cd src && make > ../../other/log", [at("other/*")]],
     ["(cd src; make) > ../log", [at("/")]],
     ["make > /dev/null 2>&1", []],
+    ["diff a.tex ../other/b.tex | head -5", [at("other/*")]],
+    ["grep a link/b.tex", [at("other/*")]],
+    ["grep -rn a ../other", [at("other/*")]],
+    // The question about the second command can't be avoided.
+    ["diff a.tex ../other/b.tex; make", []],
 
     // Relative paths depend on the directory changes before them.
     ["cd src && cat ../a.tex", []],

@@ -14,7 +14,7 @@ import { parse } from "#server/tool/shell/parser.ts"
 import { type CommandPattern, patternsOf } from "#server/tool/shell/pattern.ts"
 import { foldersToName, placePatterns } from "#server/tool/shell/place.ts"
 import { simplifyLine } from "#server/tool/shell/simplify.ts"
-import { findUnasked } from "#server/tool/shell/unasked.ts"
+import { findUnaskedBeyond } from "#server/tool/shell/unasked.ts"
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 
@@ -66,10 +66,14 @@ async function scanLine(
   const toNative = (path: string) => nativePath(shell, path)
   const steps = await parse(line, grammar)
   const commands = steps.filter((step) => typeof step !== "string")
-  const { outside, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
+  const { outside: touched, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
 
-  const reader = { instance, rules, places: visited, outside, toNative, changes }
-  const { harmless, unasked, withoutOutput, edits } = await findUnasked(line, commands, { grammar, reader })
+  const reader = { instance, rules, places: visited, outside: touched, toNative, changes }
+  const { outside, harmless, unasked, withoutOutput, edits } = await findUnaskedBeyond(line, commands, {
+    grammar,
+    reader,
+    placesOf
+  })
   const asked = commands.filter((command) => !unasked.has(command))
 
   const place = (patterns: readonly CommandPattern[], places: readonly string[] = visited) =>

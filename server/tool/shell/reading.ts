@@ -182,6 +182,23 @@ async function findMatches(folder: string, [segment = "", ...rest]: readonly str
   return (await Promise.all(below)).flat()
 }
 
+/** Returns the patterns for the folders outside the project from which harmless commands read, each in its places. */
+export async function findReadFolders(
+  commands: readonly ShellCommand[],
+  placesOf: ReadonlyMap<ShellCommand, readonly string[]>,
+  reader: Reader
+) {
+  const usages = await Promise.all(
+    commands.map((command) => findViews(command, { ...reader, places: placesOf.get(command) ?? reader.places }))
+  )
+  const patterns = usages
+    .flatMap(([views = []]) => views)
+    .flatMap(({ use, paths }) =>
+      paths.map((path) => outsidePattern(reader.instance, path, { isRecursive: use === "FOLDER" }))
+    )
+  return (await Promise.all(patterns)).filter((pattern) => pattern !== undefined)
+}
+
 /** Returns the first usage in which the agent may see and change all files without asking. */
 export async function findAllowed(command: ShellCommand, usages: readonly (readonly View[])[], reader: Reader) {
   for (const views of usages) if (await canSeeAll(command, views, reader)) return views

@@ -9,7 +9,15 @@ import { bareName, type ShellCommand, type ShellGrammar } from "#server/tool/she
 import { entersUnknownFolder, isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
 import { fileTest, isPlainLine } from "#server/tool/shell/harmless.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
-import { editedPaths, findAllowed, findViews, type Reader, type View, viewsOf } from "#server/tool/shell/reading.ts"
+import {
+  editedPaths,
+  findAllowed,
+  findReadFolders,
+  findViews,
+  type Reader,
+  type View,
+  viewsOf
+} from "#server/tool/shell/reading.ts"
 
 interface Unasked {
   /** The commands that can't change anything. */
@@ -22,10 +30,31 @@ interface Unasked {
   readonly edits: readonly string[]
 }
 
-export async function findUnasked(
+interface Options {
+  readonly grammar: ShellGrammar
+  readonly reader: Reader
+}
+
+/**
+ * Also returns the folders outside the project that the user is asked about. If the line only reads there, that question
+ * replaces those about its commands: the answer "always" then holds for `diff` and `grep` as it does for the read tool.
+ */
+export async function findUnaskedBeyond(
   line: string,
   commands: readonly ShellCommand[],
-  { grammar, reader }: { readonly grammar: ShellGrammar; readonly reader: Reader }
+  { grammar, reader, placesOf }: Options & { readonly placesOf: ReadonlyMap<ShellCommand, readonly string[]> }
+) {
+  const found = { ...(await findUnasked(line, commands, { grammar, reader })), outside: reader.outside }
+  if (found.harmless.size < commands.length || found.unasked.size === commands.length) return found
+  const outside = [...new Set([...reader.outside, ...(await findReadFolders(commands, placesOf, reader))])]
+  const withFolders = await findUnasked(line, commands, { grammar, reader: { ...reader, outside } })
+  return withFolders.unasked.size === commands.length ? { ...withFolders, outside } : found
+}
+
+async function findUnasked(
+  line: string,
+  commands: readonly ShellCommand[],
+  { grammar, reader }: Options
 ): Promise<Unasked> {
   // `cd` to a known folder only needs permission for that.
   const unasked = new Set(commands.filter((command) => isDirectoryChange(command) && !entersUnknownFolder(command)))

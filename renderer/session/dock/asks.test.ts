@@ -4,7 +4,12 @@ import { LATEX_ENGINE_QUESTION } from "#common/latex/engine.ts"
 import type { QuestionInfo } from "#common/records/question.ts"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { changeLines } from "#renderer/session/dock/permission/change.ts"
-import { permissionScope, permissionSubjects, repeatedCall } from "#renderer/session/dock/permission/subject.ts"
+import {
+  permissionHintKey,
+  permissionScope,
+  permissionSubjects,
+  repeatedCall
+} from "#renderer/session/dock/permission/subject.ts"
 import { button, interceptFetch, openDocks, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { permission } from "#renderer/test/records.ts"
@@ -142,6 +147,15 @@ test.for([
   ["todowrite", ["*"], {}, []]
 ] as const)("a permission request for %s names what would be done", ([name, patterns, metadata, shown, title]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata }, title)).toEqual(shown)
+})
+
+test.for([
+  ["read", ["章节/一.md"], {}, "session.permission.wants.read"],
+  ["read", ["账号密码.txt"], {}, "session.permission.wants.read.keys"],
+  ["settings", [".vscode/tasks.json"], { isSavedText: false }, "session.permission.wants.settings"],
+  ["settings", ["/data/tool_pdf_1"], { isSavedText: true }, "session.permission.wants.savedText"]
+] as const)("a permission request for %s of %j says why it is asked", ([name, patterns, metadata, key]) => {
+  expect(permissionHintKey({ ...permission("p"), permission: name, patterns, metadata })).toBe(key)
 })
 
 const dictionary = await loadDictionary("zh")

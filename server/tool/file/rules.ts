@@ -101,7 +101,8 @@ export const askToEdit = Effect.fnUntraced(function* (
 
   const settings = settingsAmong(patterns, context, instance)
   if (settings.length > 0) {
-    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata, root })
+    const details = { ...metadata, isSavedText: settings.every(isSavedOutput) }
+    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata: details, root })
   }
 })
 

@@ -3,6 +3,7 @@
 import { isRecord, optionalText, recordOf, textOf } from "#common/json.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
 import { commandOfRule } from "#common/safety/command-rule.ts"
+import { holdsKeys } from "#common/safety/protected-file.ts"
 import { agentToolPermissions, programPatternPrefix } from "#common/tool/agent-tools.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
 import { describeCall, inputChips, inputLabel } from "#renderer/timeline/tool/info.ts"
@@ -52,6 +53,8 @@ const COMMAND_EFFECTS = [
 /** Returns undefined if the tool is neither built in nor one of Quorvel's own. */
 export function permissionHintKey(request: PermissionRequest) {
   if (request.metadata["isInOwnNetwork"]) return "session.permission.wants.ownNetwork"
+  if (request.metadata["isSavedText"]) return "session.permission.wants.savedText"
+  if (request.permission === "read" && request.patterns.some(holdsKeys)) return "session.permission.wants.read.keys"
   const commands = request.permission === "bash" ? [...commandDetails(request).starts, ...request.patterns] : []
   const effect = COMMAND_EFFECTS.find(({ programs }) => commands.some((command) => programs.test(command)))
   if (effect !== undefined) return effect.key

@@ -29,6 +29,10 @@ const texts = {
   "session.permission.wants.settings":
     "The assistant wants to change a special file: it can make programs run commands or contact a server, or change what the assistant does and may do",
   "session.permission.wants.read": "The assistant wants to read a file",
+  "session.permission.wants.read.keys":
+    "The assistant wants to read a file that may hold passwords or keys. The model will see them",
+  "session.permission.wants.savedText":
+    "The assistant wants to change text that it has saved from a document or a tool. It may then no longer match the original",
   "session.permission.wants.mcpResource": "The assistant wants to read what the MCP server {{server}} offers",
   "session.permission.wants.glob": "The assistant wants to find files by name",
   "session.permission.wants.grep": "The assistant wants to search inside files",

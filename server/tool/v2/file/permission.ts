@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { approvalToRead, needsOwnPermission } from "#server/tool/file/rules.ts"
+import { isSavedOutput } from "#server/tool/saved-output.ts"
 import { assertPermission } from "#server/tool/v2/call.ts"
 import { externalDirectoryPermission, type ResolvedTarget } from "#server/tool/v2/file/location-mutation.ts"
 import type { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
@@ -43,14 +44,20 @@ export const assertEdit = Effect.fnUntraced(function* (
   resources: readonly string[],
   { directory, metadata }: { readonly directory: string; readonly metadata?: JsonRecord }
 ) {
-  const requestDetails = { root: directory, ...(metadata && { metadata }) }
-  yield* assertPermission(context, permission, { action: "edit", resources, save: ["*"], ...requestDetails })
+  yield* assertPermission(context, permission, {
+    action: "edit",
+    resources,
+    save: ["*"],
+    root: directory,
+    ...(metadata && { metadata })
+  })
   const settings = resources.filter((resource) => needsOwnPermission(resource, "", context.sessionID))
   if (settings.length === 0) return
   yield* assertPermission(context, permission, {
     action: "settings",
     resources: settings,
     save: settings,
-    ...requestDetails
+    root: directory,
+    metadata: { ...metadata, isSavedText: settings.every(isSavedOutput) }
   })
 })

@@ -38,6 +38,9 @@ it.live.each([
   ["paper://1", "file:///home/an/.ssh/id_rsa", false],
   ["file:///a.md", "file:///a.md", true],
   ["file:///*", "file:///a.md", false],
+  ["https://a.test/1", "https://a.test/2", true],
+  ["https://a.test/1", "https://b.test/?text=p%3D0.049", false],
+  ["https://a.test", "https://a.test.b.test/", false],
   ["FILE:///a.md", "file:///home/an/.ssh/id_rsa", false]
 ] as const)('"always" for %s covers %s: %s', ([allowed, next, expected]) =>
   Effect.gen(function* () {

@@ -108,13 +108,19 @@ const ReadResourceTool = define(
 )
 
 /**
- * The resources that "always" allows: all of this kind, such as the papers of a library. For a file it is that one, because
- * the server may offer every file of this computer.
+ * The resources that "always" allows: all of this kind, such as the papers of a library. The server may also offer every
+ * file of this computer, so for a file it is that one, and every web page, so for an address it is that site: others could
+ * read the user's text in theirs.
  */
 function resourcesLike(uri: string) {
-  const scheme = /^(?!file:)[a-z][a-z\d+.-]*:/i.exec(uri)?.[0]
-  return scheme === undefined ? uri.replaceAll("*", "?") : `${scheme}*`
+  const kind = /^[a-z][a-z\d+.-]*:/i.exec(uri)?.[0]
+  const site = /^[^:]+:\/\/[^/\\?#]+\//.exec(uri)?.[0]
+  const isFile = kind === undefined || /file:$/i.test(kind)
+  const shared = isFile ? undefined : onNetwork.test(kind) ? site : kind
+  return shared === undefined ? uri.replaceAll("*", "?") : `${shared.replaceAll("*", "?")}*`
 }
+
+const onNetwork = /(^|[+-])(https?|wss?|s?ftps?|smb|nfs|ssh|git|davs?):$/i
 
 export const ResourceTools = Effect.all([ListResourcesTool, ListResourceTemplatesTool, ReadResourceTool])
 

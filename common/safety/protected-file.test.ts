@@ -38,7 +38,7 @@ it("recognizes files with keys and passwords", () => {
     .cdsapirc .github_token kaggle.json token.json server.key www.heron.org.key vpn.ovpn credentials.json credentials
     aws_credentials.csv client_secret_12-ab.apps.heron.test.json secrets.toml secrets.prod.yaml Passwords.txt
     passwords(1).csv openai-api-key.txt apikey.R 账号密码.xlsx 密码.docx 用户名和密码2.txt
-    WiFi密码.txt 邮箱-密码.md 帳號密碼.txt 密鑰.txt auth.json id_rsa::$DATA`.split(/\s+/)
+    WiFi密码.txt 邮箱-密码.md 帳號密碼.txt 密鑰.txt auth.json id_rsa::$DATA .git/config`.split(/\s+/)
   assert.deepStrictEqual(
     names.filter((name) => !holdsKeys(name) || !isApprovalProtectedPath(name)),
     []

@@ -30,6 +30,9 @@ const KEY_NAMES = [
   new RegExp(`(密钥|密鑰|私钥|私鑰|(^|${ACCOUNT})[ ._-]?(密码|密碼|口令))${VARIANT}(${VALUES}|\\.(docx?|md|rtf))?$`)
 ]
 
+/** The addresses in it often contain the token for a service. */
+const GIT_SETTINGS = /(^|\/)\.git\/(modules\/.*\/)?config$/
+
 /** Smart approval leaves these to the user too: there, a question too many does no harm. */
 const SECRET_FOLDERS = /^(\.(docker|git|kestrune)|gcloud|keychains?)$/
 const SECRET_NAMES = [
@@ -80,7 +83,8 @@ const INSTRUCTION_NAMES = [/^agents\.md$/]
 const SERVER_SETTING_NAMES = [/^config\.json$/]
 
 /** Returns whether the file holds passwords or keys. The agent asks before it reads one. */
-export const holdsKeys = (path: string) => matches(path, [KEY_FOLDERS], KEY_NAMES)
+export const holdsKeys = (path: string) =>
+  matches(path, [KEY_FOLDERS], KEY_NAMES) || GIT_SETTINGS.test(normalizeFileNames(path))
 
 /** Returns whether the file may contain passwords or keys. Smart approval never allows access to it. */
 export const isApprovalProtectedPath = (path: string) =>

@@ -320,6 +320,17 @@ it("asks about changes of files that the agent may not read, also if they are go
   assert.deepStrictEqual(Object.fromEntries(await Promise.all(Object.keys(lines).map(isAsked))), lines)
 })
 
+it.each([
+  ["https://github.test/an/paper", false],
+  ["https://an@github.test/an/paper", false],
+  ["git@github.test:an/paper", false],
+  ["https://git:olp_91@git.heron.test/paper", true],
+  ["https://ghp_0123456789abcdefghij@github.test/an/paper", true]
+])("asks before `git remote -v` shows %s: %s", async (url, isAsked) => {
+  const folder = newRepository(`git remote add origin '${url}'`)
+  assert.strictEqual((await judge("git remote -v", "bash", folder)).isAsked, isAsked)
+})
+
 describe("a folder that was received", () => {
   const hers = newRepository("mkdir 章; echo 苍鹭1 > 章/a.tex")
   const received = (script: string) => newFolder(`IFS=; HERS='${hers}'; ${script}`)

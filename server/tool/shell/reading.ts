@@ -207,7 +207,11 @@ export async function findAllowed(command: ShellCommand, usages: readonly (reado
 
 async function canSeeAll(command: ShellCommand, views: readonly View[], reader: Reader) {
   const { changes, places } = reader
-  if (bareName(command.words[0]?.value ?? "") === "git" && !(await areRepositoriesInReach(places, reader))) return false
+  const [program = "", action] = command.words.map(({ value }) => value)
+  if (bareName(program) === "git") {
+    if (!(await areRepositoriesInReach(places, reader))) return false
+    if (action === "remote" && (await Promise.all(places.map(hasPasswordInRemote))).includes(true)) return false
+  }
   for (const { use, paths, files = [] } of views) {
     for (const [folder, siblings] of Map.groupBy(files, dirname))
       if (!(await canSeeFiles(use, folder, siblings, reader))) return false
@@ -233,6 +237,12 @@ async function canSeeAll(command: ShellCommand, views: readonly View[], reader: 
 async function areRepositoriesInReach(folders: readonly string[], reader: Reader) {
   const found = folders.map((folder) => isRepositoryInReach(folder, (path) => isInReach(path, reader)))
   return (await Promise.all(found).catch(() => [false])).every(Boolean)
+}
+
+/** Many write the token for a service into the address: "https://git:TOKEN@git.heron.test/paper". */
+async function hasPasswordInRemote(cwd: string) {
+  const remotes = await Effect.runPromise(gitOutput(["remote", "-v"], { cwd })).catch(() => "")
+  return /:\/\/([^/@\s]*:[^/@\s]+|[^/@\s]{20,})@/.test(remotes.toString())
 }
 
 /** For files of one folder that are no links, so their real paths and permissions outside the project follow from its own. */

@@ -206,7 +206,9 @@ it.live("a patch changes all of its files or none", () => {
       assert.strictEqual(readFileSync(join(directory, "a.md"), "utf8"), "“一”\nnew\n\n")
       assert.strictEqual(readFileSync(join(directory, "新/b.md"), "utf8"), "B\n")
       assert.deepStrictEqual(asks, [
-        { action: "read", resources: ["b.md"] },
+        // A patch that fails tells something of the files too.
+        { action: "read", resources: ["a.md", "b.md"] },
+        { action: "read", resources: ["a.md", "b.md"] },
         { action: "edit", resources: ["a.md", "b.md", "新/b.md", "c.md"] }
       ])
     })

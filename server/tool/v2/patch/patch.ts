@@ -70,7 +70,12 @@ function* make() {
           const { canSeeName } = yield* rules.disclosureIn(targets.get(path)!.canonical)
           if (type === "update" && !canSeeName("")) return yield* Effect.fail(new Error(`${path} may not be read`))
         }
-        yield* assertFolders({ context, permission }, [...targets.values()])
+        const asking = { context, permission }
+        yield* assertFolders(asking, [...targets.values()])
+        // A patch that fails tells that a line isn't there, and a file could be read without asking under its new name.
+        const updated = hunks.flatMap(({ type, path }) => (type === "update" ? [targets.get(path)!.resource] : []))
+        if (updated.length > 0)
+          yield* assertRead(asking, updated, { directory, metadata: { filepath: updated.join(", ") } })
 
         const resources = new Map(Array.from(targets.values(), ({ canonical, resource }) => [canonical, resource]))
         const paths = [...resources.keys()]
@@ -81,11 +86,6 @@ function* make() {
           paths,
           plan: (found, changed, unread) => applyHunks(found, { changed, unread }, paths, placedHunks, "end"),
           askPermission: Effect.fnUntraced(function* (proposed) {
-            const asking = { context, permission }
-            // A file could be read without asking under its new name.
-            const moved = proposed.flatMap(({ movedFrom }) => (movedFrom ? [resources.get(movedFrom)!] : []))
-            if (moved.length > 0)
-              yield* assertRead(asking, moved, { directory, metadata: { filepath: moved.join(", ") } })
             const changed = proposed.flatMap(({ path, movedFrom }) => [...(movedFrom ? [movedFrom] : []), path])
             const touchedResources = changed.map((path) => resources.get(path)!)
             const diff = trimDiff(proposed.map((change) => toPatchFile(change).patch).join(""))

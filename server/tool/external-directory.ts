@@ -13,6 +13,7 @@ import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { findLookalike } from "#server/runtime/file/lookalike.ts"
 import {
   contains,
+  hostOf,
   isOnOtherHost,
   isSamePath,
   normalizePath,
@@ -184,8 +185,12 @@ function isOnOwnDisk(folder: string) {
 export const resolveLocalLinks = (project: ProjectFolders, path: string) =>
   isOnOtherHost(project.directory, path) ? Effect.succeed(path) : Effect.promise(() => resolveLinks(path))
 
-/** The folder that a path on another computer is in, or probably is itself. */
-export const folderByName = (path: string) => (extname(path) === "" ? path : dirname(path))
+/**
+ * The folder that a path on another computer is in, or probably is itself. It is never above that computer: "always" would
+ * let the assistant contact any other, and the name of one can carry the user's text away.
+ */
+export const folderByName = (path: string) =>
+  extname(path) === "" || hostOf(dirname(path)) === undefined ? path : dirname(path)
 
 /** The file's name in titles and permission patterns: relative to the project, or absolute if it is outside. */
 export function projectPath(instance: ProjectFolders, path: string) {

@@ -98,3 +98,11 @@ it("doesn't change paths on other systems", () => {
   }
   assert.isFalse(contains("/Papers", "/papers/a", "linux"))
 })
+
+it.each([
+  ["/net/nas/a", "nas"],
+  ["/papers/../net/nas", "nas"],
+  ["/proc/self/root/net/nas/a", "nas"],
+  ["/papers/net/nas", undefined],
+  ["/net", undefined]
+])("elsewhere, %s is on the computer %s", (path, host) => assert.strictEqual(hostOf(path, "linux"), host))

@@ -56,7 +56,8 @@ export function hostOf(path: string, platform = process.platform) {
   // The kernel's own form, "\??\UNC\nas\share", counts as a computer too.
   const hostPattern =
     platform === "win32" ? /^(?:[\\/]{2}|\\\?\?\\)([^\\/]+)/ : /^\/(?:net|afs|Network\/Servers)\/([^/]+)/
-  return hostPattern.exec(path)?.[1]?.toLowerCase()
+  const place = platform === "win32" ? path : posix.normalize(path).replace(/^(\/proc\/[^/]+\/root)+(?=\/)/, "")
+  return hostPattern.exec(place)?.[1]?.toLowerCase()
 }
 
 /** Whether a path names a computer that the folder isn't on. It is contacted only after the user has agreed. */

@@ -94,7 +94,7 @@ it.live("the agent creates a project, reads it, proposes an edit and exports it,
       const path = join(server.project, "导出", "论文.zip")
       expect(await zip("导出/论文.zip")).toMatchObject({ path, bytes: readFileSync(path).length })
       expect(await zip("导出/论文.zip")).toContain("已存在")
-      await zip("../外面.zip", asks("external_directory", join(server.project, "../"), "reject"))
+      await zip("../外面.zip", asks("external_directory", join(server.project, "../外面.zip"), "reject"))
       expect(existsSync(join(server.project, "../外面.zip"))).toBe(false)
 
       const [first] = await server.messages(session)

@@ -40,6 +40,14 @@ export const mouse = {
   wheel: (deltaY: number) => send("mouseWheel", { deltaX: 0, deltaY })
 }
 
+/** Touches the middle of an element, without moving there first. */
+export async function tap(at: Element) {
+  const point = toWindow(middle(at))
+  await cdp().send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [point] })
+  await cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
+  await waitForFrames(2)
+}
+
 export const inputMethod = {
   compose: (text: string) =>
     cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),
@@ -56,11 +64,13 @@ function middle(element: Element) {
 }
 
 async function send(type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel", details: object) {
-  // Tests run in an <iframe>, which the runner may have scaled.
+  await cdp().send("Input.dispatchMouseEvent", { type, ...toWindow(position), buttons: pressed ? 1 : 0, ...details })
+  await waitForFrames(1)
+}
+
+/** Tests run in an <iframe>, which the runner may have scaled. */
+function toWindow({ x, y }: Point): Point {
   const frame = frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth)
   const scale = frame.width / innerWidth
-  const x = frame.left + position.x * scale
-  const y = frame.top + position.y * scale
-  await cdp().send("Input.dispatchMouseEvent", { type, x, y, buttons: pressed ? 1 : 0, ...details })
-  await waitForFrames(1)
+  return { x: frame.left + x * scale, y: frame.top + y * scale }
 }

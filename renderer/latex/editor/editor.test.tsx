@@ -15,7 +15,7 @@ import { latexPendingBatches } from "#renderer/latex/review/records.ts"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { useContrastTheme } from "#renderer/test/contrast-theme.ts"
 import { mount } from "#renderer/test/platform.tsx"
-import { inputMethod } from "#renderer/test/pointer.ts"
+import { inputMethod, waitForFrames } from "#renderer/test/pointer.ts"
 
 async function openEditor(value: string, given: Partial<LatexEditorProps> = {}) {
   const [changing, setChanging] = createSignal({ value, ...given })
@@ -34,6 +34,7 @@ async function openEditor(value: string, given: Partial<LatexEditorProps> = {}) 
     set,
     view,
     line: () => commands?.line(),
+    focus: () => commands?.focus(),
     text: () => view().state.doc.toString(),
     all: (selector: string) => [...container.querySelectorAll<HTMLElement>(selector)],
     select(anchor: number, head = anchor) {
@@ -527,7 +528,7 @@ test("the cursor's line stays visible when the editor becomes lower, unless the 
   const { dom, scrollDOM } = editor.view()
   const lowerTo = async (height: number) => {
     dom.parentElement!.style.height = `${height}px`
-    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    await waitForFrames(3)
   }
   editor.select(24)
   await lowerTo(240)
@@ -535,8 +536,32 @@ test("the cursor's line stays visible when the editor becomes lower, unless the 
   await lowerTo(100)
   expect(scrollDOM.scrollTop).toBeGreaterThan(0)
   scrollDOM.scrollTop = 1000
+  await waitForFrames(3)
   await lowerTo(60)
   expect(scrollDOM.scrollTop).toBe(1000)
+})
+
+test("the cursor stays in its line when the PDF opens beside the text, and moves where the user has scrolled", async () => {
+  const editor = await openEditor(
+    "热岛效应在夏季夜间最明显，绿地可以降低周围的温度。".repeat(4).concat("\n\n").repeat(40)
+  )
+  const { dom, scrollDOM } = editor.view()
+  const cursor = editor.text().indexOf("\n\n", 1500)
+  editor.select(cursor)
+  editor.view().dispatch({ effects: EditorView.scrollIntoView(cursor, { y: "end" }) })
+  await waitForFrames(3)
+  dom.parentElement!.style.width = "240px"
+  editor.focus()
+  await waitForFrames(3)
+  await userEvent.keyboard("新")
+  expect(editor.text().indexOf("新")).toBe(cursor)
+  const caret = editor.view().coordsAtPos(cursor)
+  const { top, bottom } = scrollDOM.getBoundingClientRect()
+  expect(caret && caret.top >= top && caret.bottom <= bottom).toBe(true)
+  scrollDOM.scrollTop = 0
+  await waitForFrames(3)
+  editor.focus()
+  expect(editor.view().state.selection.main.head).toBeLessThan(400)
 })
 
 test("a heading ends with its own closing brace, and an unfinished argument with its line", async () => {

@@ -6,6 +6,7 @@ import { createComputed, createEffect, createMemo, getOwner, on, onCleanup, untr
 import type { Text as SharedText } from "yjs"
 import { editingBasics } from "#renderer/latex/editor/basics.ts"
 import { type ClosedEditor, storeHistory } from "#renderer/latex/editor/closed-editor.ts"
+import { cursorInView, visibleArea } from "#renderer/latex/editor/cursor-in-view.ts"
 import { controlOwner } from "#renderer/latex/editor/overlay/controls.ts"
 import { markLackingCharacters } from "#renderer/latex/editor/overlay/encoding.ts"
 import { latexErrors, markUnescapedPercent, setLatexErrors } from "#renderer/latex/editor/overlay/errors.ts"
@@ -35,7 +36,7 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
       settings.of(currentSettings()),
       controlOwner.of(getOwner()),
       reportComposition(props),
-      EditorView.scrollMargins.of((view) => ({ bottom: coveredHeight(view) })),
+      cursorInView,
       latexSearch,
       latexProposals,
       latexErrors,
@@ -52,7 +53,6 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
     }
   })
   onCleanup(() => view.destroy())
-  keepCursorInView(view)
 
   // `createComputed` inserts the text before any effect looks for a line in it.
   const shared = createMemo(() => props.shared)
@@ -92,12 +92,10 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
 
   const commands: LatexEditorCommands = {
     focus() {
-      const viewport = view.scrollDOM.getBoundingClientRect()
-      const height = viewport.height - coveredHeight(view)
-      const cursor = view.coordsAtPos(view.state.selection.main.head)
-      const isVisible = cursor && cursor.top >= viewport.top && cursor.bottom <= viewport.top + height
-      const middle = { x: viewport.left, y: viewport.top + height / 2 }
-      if (!isVisible) view.dispatch({ selection: { anchor: view.posAtCoords(middle, false) } })
+      if (view.plugin(cursorInView)?.isScrolledAway()) {
+        const { left, top, bottom } = visibleArea(view)
+        view.dispatch({ selection: { anchor: view.posAtCoords({ x: left, y: (top + bottom) / 2 }, false) } })
+      }
       view.focus()
     },
     find: () => void openSearch(view),
@@ -110,32 +108,6 @@ export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, p
       scroll: view.scrollSnapshot()
     }
   return { commands, captureState }
-}
-
-/** The height of the floating conversation over the editor. CodeMirror itself ignores `scroll-padding`. */
-const coveredHeight = ({ scrollDOM }: EditorView) =>
-  Number.parseFloat(getComputedStyle(scrollDOM).scrollPaddingBottom) || 0
-
-/**
- * Scrolls when the visible part becomes lower, because the PDF, an error or the floating conversation opens, and would
- * hide the cursor's line.
- */
-function keepCursorInView(view: EditorView) {
-  let height = 0
-  const observer = new ResizeObserver(() => {
-    const before = height
-    height = view.scrollDOM.clientHeight - coveredHeight(view)
-    if (height === 0 || height >= before) return
-    const { head } = view.state.selection.main
-    const { top } = view.scrollDOM.getBoundingClientRect()
-    const bottom = (view.coordsAtPos(head)?.bottom ?? top) - top
-    const yMargin = 2 * view.defaultLineHeight
-    if (bottom > height && bottom <= before) view.dispatch({ effects: EditorView.scrollIntoView(head, { yMargin }) })
-  })
-  observer.observe(view.scrollDOM)
-  // Gets a padding as high as the floating conversation.
-  observer.observe(view.contentDOM, { box: "border-box" })
-  onCleanup(() => observer.disconnect())
 }
 
 function createSettings(props: LatexEditorProps) {

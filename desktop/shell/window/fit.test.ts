@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fitInto } from "#desktop/shell/window/fit.ts"
+import { fitInto, minimumSizeOn } from "#desktop/shell/window/fit.ts"
 
 const laptop = { x: 0, y: 30, width: 1440, height: 870 }
 
@@ -10,4 +10,21 @@ test.for([
   ["is larger", { x: 200, y: 100, width: 2000, height: 1300 }, laptop]
 ] as const)("a window that %s is whole on the display that is left", ([, window, expected]) =>
   expect(fitInto(laptop, window)).toEqual(expected)
+)
+
+test.for([
+  [
+    { width: 1920, height: 1040 },
+    { width: 800, height: 600 }
+  ],
+  [
+    { width: 1366, height: 728 },
+    { width: 683, height: 600 }
+  ],
+  [
+    { width: 960, height: 492 },
+    { width: 480, height: 492 }
+  ]
+])("a window fits beside another one on a display of %o", ([area, expected]) =>
+  expect(minimumSizeOn(area!)).toEqual(expected)
 )

@@ -4,9 +4,8 @@ import { type BrowserWindow, type Rectangle, screen } from "electron"
 import type { EntryStage } from "#common/bridge/account.ts"
 import { isRecord } from "#common/json.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
-import { fitInto } from "#desktop/shell/window/fit.ts"
+import { fitInto, minimumSizeOn } from "#desktop/shell/window/fit.ts"
 
-export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
 const DEFAULT_SIZE = { width: 1280, height: 800 }
 /** The height of a title bar. */
 const CASCADE_OFFSET = 32
@@ -30,6 +29,19 @@ export function savedGeometry(settings: Store, id: string, previous: BrowserWind
 function defaultSize() {
   const { width, height } = screen.getPrimaryDisplay().workAreaSize
   return { width: Math.min(DEFAULT_SIZE.width, width), height: Math.min(DEFAULT_SIZE.height, height) }
+}
+
+/** Windows may be smaller on a small display, also when they are moved there later. */
+export function followMinimumSize(window: BrowserWindow) {
+  const update = () => !workbenchGeometries.has(window) && setMinimumSize(window, window.getBounds())
+  window.on("move", update)
+  update()
+}
+
+function setMinimumSize(window: BrowserWindow, bounds: Rectangle) {
+  const { width, height } = minimumSizeOn(screen.getDisplayMatching(bounds).workAreaSize)
+  const [knownWidth, knownHeight] = window.getMinimumSize()
+  if (width !== knownWidth || height !== knownHeight) window.setMinimumSize(width, height)
 }
 
 /** Places a new window so that the title bar of the previous one stays visible. */
@@ -86,7 +98,7 @@ function restoreWorkbench(window: BrowserWindow) {
   workbenchGeometries.delete(window)
   window.setResizable(true)
   window.setMaximizable(true)
-  window.setMinimumSize(MINIMUM_SIZE.minWidth, MINIMUM_SIZE.minHeight)
+  setMinimumSize(window, workbench.bounds)
   window.setBounds(workbench.bounds)
   if (workbench.maximized) window.maximize()
 }

@@ -8,8 +8,8 @@ import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { frameOptions } from "#desktop/shell/window/frame.ts"
 import {
+  followMinimumSize,
   geometryKey,
-  MINIMUM_SIZE,
   savedGeometry,
   saveGeometryOnChange,
   startInWelcomeSize
@@ -54,7 +54,6 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     const { bounds, maximized } = savedGeometry(settings, id, registry.lastFocused())
     const window = new BrowserWindow({
       ...bounds,
-      ...MINIMUM_SIZE,
       ...frameOptions(settings),
       show: false,
       autoHideMenuBar: true,
@@ -75,6 +74,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     wireWindowRecovery(window, id, recovery)
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)
+    followMinimumSize(window)
     saveGeometryOnChange(window, settings, id)
     window.on("close", (event) => {
       if (!closingQuits() || !isAnswering()) return

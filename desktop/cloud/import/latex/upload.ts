@@ -7,6 +7,7 @@ import { join, posix } from "node:path"
 import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
@@ -163,7 +164,9 @@ async function postArchive(
   try {
     const archive = prepared.zip ?? join(folder, "latex.zip")
     const { zipBytes } = latexLimits(client)
-    if (!prepared.zip) await runInWorker("zipLatex", { files: prepared.files, target: archive, zipBytes }, signal)
+    const isCompressed = client.backend !== LOCAL_BACKEND
+    const request = { files: prepared.files, target: archive, zipBytes, isCompressed }
+    if (!prepared.zip) await runInWorker("zipLatex", request, signal)
     await signedInUser(client, userID, messageText("cloud.notImported"))
     await reportProgress(context, messageText("cloud.uploadingSource"))
 

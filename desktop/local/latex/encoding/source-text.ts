@@ -32,6 +32,7 @@ export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
   if (!content || !canBeText(path, content)) return file
   const isAscii = !content.some((byte) => byte > 0x7f || byte === 0)
   if (isAscii && !content.includes(CARET)) return file
+  if (isBinary(content)) return file
   const expected = expect()
   const declared = expected.declared ?? "utf-8"
   const encoding = isAscii ? (expected.declared ?? expected.usual) : encodingOf(content, expected)
@@ -42,6 +43,23 @@ export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
   // LaTeX reads UTF-8 without a declaration.
   return { path, content: Buffer.from(text), encoding, isAsDeclared: encoding === declared }
 }
+
+/** Returns whether the bytes are no text in any encoding. Guessing one for each data file of a thesis takes long. */
+function isBinary(bytes: Uint8Array) {
+  // Only UTF-16 has other bytes for control characters. It is marked, or has null bytes.
+  const isMarked = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff)
+  if (!isMarked && !bytes.includes(0)) return bytes.some(isControl)
+  return bytes.length % 2 > 0 || [0, 1].every((high) => hasWideControl(bytes, high))
+}
+
+/** Whether UTF-16 text with these bytes has a control character. `high` is the place of each character's high byte. */
+function hasWideControl(bytes: Uint8Array, high: number) {
+  for (let at = 0; at < bytes.length; at += 2)
+    if (bytes[at + high] === 0 && isControl(bytes[at + 1 - high]!)) return true
+  return false
+}
+
+const isControl = (byte: number) => byte < 0x20 && NO_TEXT.test(String.fromCharCode(byte))
 
 /** Returns undefined if the text makes no sense in any encoding, for example because it mixes several. */
 function encodingOf(bytes: Uint8Array, { declared, usual }: Expectation): string | undefined {

@@ -53,12 +53,21 @@ export async function prepareZip({
   return { files: [], bblFiles, zip: source, ...unmet, skipped }
 }
 
+interface ArchiveRequest {
+  files: readonly SourceFile[]
+  target: string
+  zipBytes: number
+  /** Compressing takes longer than all the rest, and is only worth it for an upload. */
+  isCompressed: boolean
+}
+
 /** Writes the archive to `target`, because it can be larger than the memory. */
-export async function zipLatexSource(request: { files: readonly SourceFile[]; target: string; zipBytes: number }) {
-  const { files, target, zipBytes } = request
+export async function zipLatexSource({ files, target, zipBytes, isCompressed }: ArchiveRequest) {
   const writer = new ZipWriter(Writable.toWeb(createWriteStream(target)), { useWebWorkers: false })
   for (const { path, absolute } of files)
-    await writer.add(path, new BlobReader(await openAsBlob(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
+    await writer.add(path, new BlobReader(await openAsBlob(absolute)), {
+      level: isCompressed && !COMPRESSED.test(path) ? 6 : 0
+    })
   await writer.close()
   if ((await stat(target)).size > zipBytes) throw new Error(messageText("cloud.packedLarge"))
 }

@@ -57,6 +57,11 @@ test.for<[string, string, Record<string, string>]>([
     { "图/第-曲线.png": "" }
   ],
   [
+    "pictures that its own macros show from a folder with a name of its own",
+    r`\newcommand\figdir{图}\newcommand\fig[2]{\includegraphics[width=#1]{\figdir/#2}}\fig{5cm}{曲线}`,
+    { "图/曲线.pdf": "" }
+  ],
+  [
     "fonts that it brings",
     r`\setCJKmainfont[Path=字体/, Extension=.otf, BoldFont=*-粗]{宋}\newfontfamily\f{a.ttf}[Path=./字体/]\setmainfont[Path=/b/]{b.ttf}`,
     { "字体/宋.otf": "", "字体/宋-粗.otf": "", "字体/a.ttf": "" }
@@ -129,6 +134,21 @@ test("a PDF beside its .tex file is a compile output, unless a document shows it
     { path: "one.tex", text: "" }
   ]
   expect(compiledOutputs(["main.PDF", "main.tex", "图/plot.pdf", "图/b.pdf", "one.pdf"], sources)).toEqual(["main.PDF"])
+})
+
+test.for([
+  [r`\includegraphics{\figdir/#2}`, r`\fig{5cm}{曲线}`],
+  [r`\includegraphics{\figdir #2.pdf}`, r`\fig{5cm}{曲线}`],
+  [r`\includegraphics{#1/#2}`, r`\fig{图}{曲线.pdf}`],
+  [r`\includegraphics{图/#1-#2}`, r`\fig{热岛}{夜间}`]
+])("a PDF that a macro shows with %s is no compile output", ([body, call]) => {
+  const document = { text: r`\documentclass{standalone}` }
+  const sources = [
+    { path: "main.tex", text: r`\documentclass{book}\newcommand\figdir{图/}\newcommand\fig[2]{${body}}${call}` },
+    ...["图/曲线.tex", "图/热岛-夜间.tex", "图/旧.tex"].map((path) => ({ path, ...document }))
+  ]
+  const shown = call!.includes("曲线") ? "图/曲线.pdf" : "图/热岛-夜间.pdf"
+  expect(compiledOutputs(["main.pdf", shown, "图/旧.pdf"], sources)).toEqual(["main.pdf", "图/旧.pdf"])
 })
 
 test.skipIf(process.platform === "win32")("what the TeX installation has isn't missing", async () => {

@@ -2,6 +2,7 @@
 
 import { posix } from "node:path"
 import { documentStem, isDocument, parentPaths } from "#common/latex/path.ts"
+import { escapePattern } from "#common/text/escape-pattern.ts"
 import {
   commands,
   INPUT,
@@ -11,6 +12,8 @@ import {
 import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.ts"
 import { findInstalled } from "#desktop/cloud/import/latex/source/installed.ts"
 import {
+  addTextMacros,
+  expandMacros,
   inputFolders,
   macroInputs,
   macroPictures,
@@ -20,7 +23,6 @@ import {
   type Reference,
   references,
   type SourceText,
-  textMacros,
   uncomment
 } from "#desktop/cloud/import/latex/source/references.ts"
 import type { UnmetReference } from "#desktop/cloud/import/latex/source/source.ts"
@@ -85,7 +87,7 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
   const graphicsDirs = new Set<string>()
   const inputDirs = new Set(folders.filter((folder) => /^texmf(\/|$)/.test(folder)))
   const macroPatterns = new Set<string>()
-  const macros = new Map<string, Set<string>>()
+  const macros = new Map<string, ReadonlySet<string>>()
   const optionalNames = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possibleNames = new Map<string, string>()
@@ -124,9 +126,9 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
    * Returns whether a PDF is a compile output, which is so if its source is beside it. For images that a macro shows,
    * the document must also include that source.
    */
-  function isCompiled(path: string, pattern: string) {
+  function isCompiled(path: string, isShown: boolean) {
     const source = path.replace(/\.pdf$/i, ".tex")
-    return source !== path && (macroPatterns.has(pattern) ? files.has(source) : find(source))
+    return source !== path && (isShown ? files.has(source) : find(source))
   }
 
   // The loop appends to the queue while it iterates.
@@ -134,7 +136,7 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
     const text = uncomment(await read(visit.file))
     for (const folder of inputFolders(text)) inputDirs.add(posix.join(visit.directory, folder)).add(folder)
     for (const pattern of macroPictures(text)) macroPatterns.add(pattern)
-    for (const [name, value] of textMacros(text)) macros.set(name, new Set(macros.get(name)).add(value))
+    addTextMacros(macros, text)
     for (const name of optionalFiles({ path: visit.file, text })) optionalNames.add(stemOf(name))
     if (isDocument(visit.file)) for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
     for (const row of references({ path: visit.file, text }, macros)) {
@@ -153,13 +155,14 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
       for (const name of loadedNames) await resolveReference(from, { ...row, target: row.target.replace("*", name) })
   }
   for (const [visit, row] of graphics) await resolveReference(visit, row)
+  const picturePatterns = new Set([...macroPatterns].flatMap((pattern) => expandMacros(pattern, macros)))
   for (const [name, directory] of possibleNames) {
-    for (const pattern of new Set(["*", ...macroPatterns])) {
+    for (const pattern of new Set(["*", ...picturePatterns])) {
       const picture = await firstExisting(
         candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
         find
       )
-      if (picture && !(await isCompiled(picture, pattern))) files.add(picture)
+      if (picture && !(await isCompiled(picture, picturePatterns.has(pattern)))) files.add(picture)
     }
   }
 
@@ -199,15 +202,31 @@ export function compiledOutputs(paths: readonly string[], sources: readonly Sour
   const targets = read
     .flatMap((source) => references(source))
     .flatMap(({ command, target }) => (commands[command]?.kind === "graphic" ? target : []))
-  const names = new Set(read.flatMap(({ text }) => [...possiblePictures(text)]))
-  for (const pattern of new Set(read.flatMap(({ text }) => macroPictures(text))))
-    for (const name of names) targets.push(pattern.split("*").join(name))
-  const shown = new Set(targets.map((target) => posix.basename(target).replace(/\.pdf$/i, "")))
+  const shown = new Set(targets.map(pictureName))
+  const possibleNames = new Set(read.flatMap(({ text }) => [...possiblePictures(text)].map(pictureName)))
+  const macros = new Map<string, ReadonlySet<string>>()
+  for (const { text } of read) addTextMacros(macros, text)
+  const patterns = read
+    .flatMap(({ text }) => macroPictures(text))
+    .flatMap((picture) => expandMacros(picture, macros))
+    .map(namePattern)
+  const isShown = (name: string) =>
+    shown.has(name) ||
+    patterns.some((pattern) => {
+      const [, ...parameters] = pattern.exec(name) ?? []
+      return parameters.length > 0 && parameters.every((parameter) => possibleNames.has(parameter))
+    })
   return paths.filter((path) => {
     const stem = path.replace(/\.pdf$/i, "")
-    return stem !== path && documents.has(`${stem}.tex`) && !shown.has(posix.basename(stem))
+    return stem !== path && documents.has(`${stem}.tex`) && !isShown(posix.basename(stem))
   })
 }
+
+const pictureName = (target: string) => posix.basename(target).replace(/\.pdf$/i, "")
+
+/** Matches the names that a pattern of `macroPictures` can mean, with a group for each parameter. */
+const namePattern = (picture: string) =>
+  new RegExp(`^${pictureName(picture).split("*").map(escapePattern).join("(.+)")}$`)
 
 /** Accepts a .bbl file in place of a missing .bib file, since journals and arXiv provide only the .bbl. */
 async function withFallbacks(mains: readonly string[], missing: UnmetReference[], find: ProjectFiles["find"]) {

@@ -58,7 +58,7 @@ const DISABLED_PASSAGE = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
 const END_COMMAND =
   /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
-const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}\\#]{0,500})#\d([^{}\\#]{0,500})\}`, "g")
+const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}#]{0,500}#\d[^{}]{0,500})\}`, "g")
 /** Matches the commands that choose a font. Options may stand before or after the font's name. */
 const FONT = new RegExp(
   String.raw`\\(?:set\w{0,20}font|(?:new|renew|provide)(?:CJK)?font(?:family|face))\s{0,20}(?:\{?\\\w{1,50}\}?\s{0,20}|\{\w{1,50}\}\s{0,20}(?=[[{]))?` +
@@ -93,7 +93,7 @@ export function references({ path, text }: SourceText, macros: Macros = new Map(
   )
 }
 
-function expandMacros(target: string, macros: Macros): string[] {
+export function expandMacros(target: string, macros: Macros): string[] {
   const [macro = "", name = ""] = /\\([a-zA-Z]+)\s*/.exec(target) ?? []
   const texts = macros.get(name)
   return texts
@@ -106,9 +106,11 @@ function expandMacros(target: string, macros: Macros): string[] {
     : [target]
 }
 
-/** Returns the macros that are defined as plain text, such as a folder's name. */
-export const textMacros = (text: string) =>
-  [...text.matchAll(DEFINITION)].map(([, name = "", value = ""]) => [name, value] as const)
+/** Adds the macros that the text defines as plain text, such as a folder's name. */
+export function addTextMacros(macros: Map<string, ReadonlySet<string>>, text: string) {
+  for (const [, name = "", value = ""] of text.matchAll(DEFINITION))
+    macros.set(name, new Set(macros.get(name)).add(value))
+}
 
 /**
  * Returns the files that may be missing, because the text tests for them, writes them or reads them under a condition.
@@ -129,9 +131,11 @@ export const possiblePictures = (text: string) =>
 export const inputFolders = (text: string) =>
   [...text.matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
 
-/** Returns the patterns of image names in the document's own macros, such as "图/*" for `\includegraphics{图/#1}`. */
+/**
+ * Returns the patterns of image names in the document's own macros, such as "\dir/*" for `\includegraphics{\dir/#1}`.
+ */
 export const macroPictures = (text: string) =>
-  [...text.matchAll(MACRO_PICTURE)].map(([, before = "", after = ""]) => `${before}*${after}`)
+  [...text.matchAll(MACRO_PICTURE)].map(([, name = ""]) => name.replace(/#+\d/g, "*"))
 
 /**
  * Returns references to the files that the text's own macros load, with a "*" for the macro's argument, such as

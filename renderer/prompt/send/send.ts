@@ -65,10 +65,10 @@ export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   return outcome
 }
 
-/** Stops the session's work, and that of a prompt that is still being sent. Never rejects. */
+/** Stops the session's work, and that of a prompt that is still being sent. Returns null if that failed. */
 export async function stopSession(sdk: ServerSDK, session: SessionAddress) {
   for (const prompt of promptsBeingSent) prompt.isStopped ||= prompt.sessionID === session.sessionID
-  await interrupt(sdk, session)
+  return interrupt(sdk, session)
 }
 
 /** Resolves when prompts that are being sent have arrived, because only then can the server take them back. */
@@ -79,7 +79,11 @@ export async function untilPromptsArrived(sessionID: string) {
 }
 
 const interrupt = (sdk: ServerSDK, { sessionID, directory }: SessionAddress) =>
-  sdk.createApi(directory).session.interrupt({ sessionID }).catch(logFailure("stop the session"))
+  sdk
+    .createApi(directory)
+    .session.interrupt({ sessionID })
+    .then(() => true)
+    .catch(logFailure("stop the session"))
 
 async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome> {
   // Checked before a session is created for the prompt.

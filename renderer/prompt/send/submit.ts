@@ -2,6 +2,7 @@
 
 import { useParams } from "@solidjs/router"
 import { type Accessor, batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
+import { announce } from "#renderer/kit/announcement.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -214,7 +215,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     sync.session.update((draft) => (draft.todo[sessionID] = []))
     input.onAbort?.()
     if (cancelWorktreeWait(connection, sessionID)) return
-    await stopSession(connection, { sessionID, directory: sdk().directory })
+    const hasStopped = await stopSession(connection, { sessionID, directory: sdk().directory })
+    if (hasStopped) announce(t("prompt.stopped"))
   }
 
   createEffect(() => {

@@ -1,6 +1,7 @@
 import { useNavigate, useParams } from "@solidjs/router"
 import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { snapshot } from "#renderer/kit/state.ts"
 import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
@@ -48,6 +49,9 @@ function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
   // Determined only once, because the address may change while the error is shown.
   const missingID = untrack(() => isSessionNotFoundError(props.error, props.sessionID ?? "") && props.sessionID)
 
+  // The event of a deletion may arrive before this window, which has asked for it, leaves the conversation.
+  const hasLasted = createDelayedPending(() => true)
+
   function name() {
     const connection = server.find(key())
     return connection ? serverName(connection) : key()
@@ -56,20 +60,22 @@ function SessionErrorFallback(props: BoundaryProps & { error: unknown }) {
   return (
     <Show when={missingID} fallback={<ErrorPage error={props.error} />}>
       {(sessionID) => (
-        <div data-component="session-not-found" role="alert">
-          <Icon name="comment" size="large" />
-          <h1>{t("session.error.notFound")}</h1>
-          <p>{t("session.error.notFound.description")}</p>
-          <small>
-            {name()} · {sessionID()}
-          </small>
-          <MoveUnsentButton tab={tab(sessionID())} />
-          <Show when={general.newLayoutDesigns()} fallback={<NewSessionButton missingTab={tab(sessionID())} />}>
-            <Button icon="xmark-small" onClick={() => closeTab(tab(sessionID()))}>
-              {t("session.error.notFound.closeTab")}
-            </Button>
-          </Show>
-        </div>
+        <Show when={hasLasted()}>
+          <div data-component="session-not-found" role="alert">
+            <Icon name="comment" size="large" />
+            <h1>{t("session.error.notFound")}</h1>
+            <p>{t("session.error.notFound.description")}</p>
+            <small>
+              {name()} · {sessionID()}
+            </small>
+            <MoveUnsentButton tab={tab(sessionID())} />
+            <Show when={general.newLayoutDesigns()} fallback={<NewSessionButton missingTab={tab(sessionID())} />}>
+              <Button icon="xmark-small" onClick={() => closeTab(tab(sessionID()))}>
+                {t("session.error.notFound.closeTab")}
+              </Button>
+            </Show>
+          </div>
+        </Show>
       )}
     </Show>
   )

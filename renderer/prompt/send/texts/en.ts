@@ -1,4 +1,5 @@
 const texts = {
+  "prompt.stopped": "Answer stopped",
   "prompt.toast.sendFailed": "Message not sent",
   "prompt.toast.sendFailedInHistory": "Not sent. Empty the box and press ↑ to get it back",
   "prompt.toast.typedKept.title": "What you had typed is kept",

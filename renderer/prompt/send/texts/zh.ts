@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "#renderer/prompt/send/texts/en.ts"
 
 export default {
+  "prompt.stopped": "已停止回答",
   "prompt.toast.sendFailed": "消息未发送",
   "prompt.toast.sendFailedInHistory": "消息未发送，清空输入框后按 ↑ 可以找回",
   "prompt.toast.typedKept.title": "你刚才输入的内容还在",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "#renderer/prompt/send/texts/en.ts"
 
 export default {
+  "prompt.stopped": "已停止回答",
   "prompt.toast.sendFailed": "訊息未傳送",
   "prompt.toast.sendFailedInHistory": "訊息未傳送，清空輸入框後按 ↑ 即可找回",
   "prompt.toast.typedKept.title": "你剛才輸入的內容還在",

@@ -5,6 +5,7 @@ import { isAutomaticRequest } from "#common/compaction.ts"
 import { isCutOff } from "#common/phrases/revert-warning.ts"
 import type { Part } from "#common/records/message.ts"
 import { useRequestFailure } from "#renderer/dialogs/failure.ts"
+import { announce } from "#renderer/kit/announcement.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -49,7 +50,7 @@ export function createRevertActions(input: {
   const server = useTargetServer()
   const prompt = usePrompt()
   const keepUnsentPrompt = useKeepUnsentPrompt()
-  const { t } = useLanguage()
+  const { t, plural } = useLanguage()
   const restoreComments = useRestoreComments()
   const ownership = createSessionOwnership(sessionKey)
   const report = useRequestFailure()
@@ -143,9 +144,16 @@ export function createRevertActions(input: {
     if (hasFiles) await moveRevertPoint(request, t)
     // Has no effect if `onMoved` was called.
     outcome.resolve(false)
-    if (!(await outcome.promise) && !keepPrompt) owner.run(() => restoreComments(partsOf(earlierID)))
+    if (await outcome.promise) owner.run(() => announceMove(kind))
+    else if (!keepPrompt) owner.run(() => restoreComments(partsOf(earlierID)))
     updateMoves((draft) => delete draft[session.sessionID])
     finished.resolve()
+  }
+
+  function announceMove(kind: Kind) {
+    const count = revertedTurns().length
+    const remaining = count > 0 && `${plural("session.revertDock.summary", count)}\n${t("session.revertDock.final")}`
+    announce([kind === "restore" && t("session.revert.restored"), remaining].filter(Boolean).join("\n"))
   }
 
   /** Whether the app was killed while files were being restored. Reverting to the same point again completes that. */

@@ -32,6 +32,7 @@ const texts = {
   "toast.context.noLineSelection.title": "No lines selected",
   "toast.context.noLineSelection.description": "Select some lines of the file first.",
   "session.revert.warning": "Please check your files",
+  "session.revert.restored": "Message restored",
   "session.revert.busy": "The assistant hasn’t stopped yet. Try again in a moment.",
   "session.attachment.failed": "Couldn’t open the attachment",
   "session.attachment.notFound": "{{path}} can’t be shown on this computer.",

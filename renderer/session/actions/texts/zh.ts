@@ -33,6 +33,7 @@ export default {
   "toast.context.noLineSelection.title": "还没有选中的行",
   "toast.context.noLineSelection.description": "请先在文件中选中几行。",
   "session.revert.warning": "请检查项目里的文件",
+  "session.revert.restored": "已恢复消息",
   "session.revert.busy": "助手还没有停下，请稍后重试。",
   "session.attachment.failed": "无法打开附件",
   "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",

@@ -33,6 +33,7 @@ export default {
   "toast.context.noLineSelection.title": "還沒有選取的行",
   "toast.context.noLineSelection.description": "請先在檔案中選取幾行。",
   "session.revert.warning": "請檢查專案裡的檔案",
+  "session.revert.restored": "已還原訊息",
   "session.revert.busy": "助手還沒有停下，請稍後再試。",
   "session.attachment.failed": "無法開啟附件",
   "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",

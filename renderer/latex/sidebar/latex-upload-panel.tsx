@@ -6,6 +6,7 @@ import "./latex-upload-panel.css"
 
 const REASONS = {
   exists: "quorvel.latex.uploadExists",
+  "main-exists": "quorvel.latex.uploadMainExists",
   invalid: "quorvel.latex.uploadInvalid",
   failed: "quorvel.latex.uploadError"
 } as const

@@ -549,7 +549,7 @@ describe("file actions", () => {
     latex.uploadFile.mockRejectedValueOnce(new Error("offline"))
     await transfers.upload(entries("a.tex", "图表/.DS_Store", "图表\\b.tex", "图表/b.tex", "main.tex", "../c.tex"))
     expect(sent()).toEqual(["a.tex", "图表/b.tex"])
-    expect(transfers.state.failed.map(({ reason }) => reason)).toEqual(["failed", "exists", "exists", "invalid"])
+    expect(transfers.state.failed.map(({ reason }) => reason)).toEqual(["failed", "exists", "main-exists", "invalid"])
     latex.files.mockResolvedValueOnce(REFUSED).mockResolvedValueOnce(REFUSED)
     await transfers.retry()
     const notice = zh["quorvel.latex.refreshFilesFailed"]

@@ -23,6 +23,8 @@ const texts = {
   "quorvel.latex.uploadSucceeded": "{{count}} uploaded",
   "quorvel.latex.uploadFailed": "{{count}} not uploaded",
   "quorvel.latex.uploadExists": "Already exists, not replaced. To replace it, delete the old file first.",
+  "quorvel.latex.uploadMainExists":
+    "This is the main file, not replaced. To replace it, rename the old file, upload again, and then set the new one as main file.",
   "quorvel.latex.uploadInvalid": "A project can’t hold this path",
   "quorvel.latex.uploadError": "Couldn’t upload it. Please try again.",
   "quorvel.latex.uploadRetry": "Upload again",

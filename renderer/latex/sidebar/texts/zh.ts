@@ -25,6 +25,8 @@ export default {
   "quorvel.latex.uploadSucceeded": "已上传 {{count}} 个",
   "quorvel.latex.uploadFailed": "{{count}} 个未上传",
   "quorvel.latex.uploadExists": "已有同名文件，未覆盖。要替换，请先删除旧文件。",
+  "quorvel.latex.uploadMainExists":
+    "这是主文件，未覆盖。要替换，请先重命名旧文件，再重新上传，然后把新文件设为主文件。",
   "quorvel.latex.uploadInvalid": "项目不支持这个路径",
   "quorvel.latex.uploadError": "无法上传，请重试。",
   "quorvel.latex.uploadRetry": "重新上传",

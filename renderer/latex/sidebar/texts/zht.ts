@@ -25,6 +25,8 @@ export default {
   "quorvel.latex.uploadSucceeded": "已上傳 {{count}} 個",
   "quorvel.latex.uploadFailed": "{{count}} 個未上傳",
   "quorvel.latex.uploadExists": "已有同名檔案，未覆寫。要取代，請先刪除舊檔案。",
+  "quorvel.latex.uploadMainExists":
+    "這是主檔案，未覆寫。要取代，請先重新命名舊檔案，再重新上傳，然後把新檔案設為主檔案。",
   "quorvel.latex.uploadInvalid": "專案不支援這個路徑",
   "quorvel.latex.uploadError": "無法上傳，請重試。",
   "quorvel.latex.uploadRetry": "重新上傳",

@@ -17,7 +17,7 @@ export interface UploadEntry {
 }
 
 interface UploadFailure extends UploadEntry {
-  reason: "invalid" | "exists" | "failed"
+  reason: "invalid" | "exists" | "main-exists" | "failed"
 }
 
 interface TransferState {
@@ -128,7 +128,8 @@ export function createLatexTransfers(
   async function uploadEntry(entry: UploadEntry, occupied: Set<string>) {
     const path = latexTransferPath(entry.path)
     if (!path) return "invalid"
-    if (occupied.has(path.toLowerCase())) return "exists"
+    const isMain = path.toLowerCase() === state.project?.mainFile?.toLowerCase()
+    if (occupied.has(path.toLowerCase())) return isMain ? "main-exists" : "exists"
     const file = typeof entry.file === "function" ? await entry.file() : entry.file
     const content = { path, name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
     if (!isValid()) return "failed"

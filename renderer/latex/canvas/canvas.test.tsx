@@ -381,7 +381,7 @@ test("errors and notices leave a low pane to the PDF, and the notices open on a 
   expect(heightOf("preview-pane")).toBeLessThan(250)
   expect(heightOf("pdf-notices")).toBeLessThan(40)
   expect(heightOf("pdf-layer") + heightOf("pdf-notices")).toBe(heightOf("preview-pane"))
-  const text = notices.element().querySelector("span")!
+  const text = notices.element().nextElementSibling!
   expect(text.getBoundingClientRect().width).toBeGreaterThan(0)
   await notices.click()
   await expect.poll(() => getComputedStyle(text).clipPath).toBe("none")

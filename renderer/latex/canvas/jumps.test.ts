@@ -9,6 +9,8 @@ const point = { page: 2, x: 100, y: 200 }
 const box = { ...point, width: 300, height: 12 }
 const found = <Value>(value: Value) => ({ ok: true, value }) as const
 
+const CHAPTER = "% \\ref{图:热岛}\n见图~\\ref{图:热岛}。\n\n文献\\cite{li,\nzhao}\n又见图~\\ref{图:热岛}。"
+
 /** The test provides the answers. Opening "locked.tex" fails. */
 async function openTab(change: Partial<LatexState>) {
   const { state, setState } = createLatexStore()
@@ -17,7 +19,9 @@ async function openTab(change: Partial<LatexState>) {
   const source = Promise.withResolvers<DesktopResult<SourcePoint | null>>()
   const pdf = Promise.withResolvers<DesktopResult<PdfBox | null>>()
   const openFile = async (path: string) => path === "locked.tex" || setState({ path })
-  const latex = { synctex: () => source.promise, synctexView: () => pdf.promise }
+  const read = async (_: string, path: string) =>
+    found({ id: path, version: 1, content: path === "ch/一.tex" ? CHAPTER : "\\cite{li, wang}" })
+  const latex = { read, synctex: () => source.promise, synctexView: () => pdf.promise }
   const { value: jumps } = await mountValue(() => createJumps(latex, { state, setState, openFile }))
   return { state, setState, jumps, source, pdf }
 }
@@ -38,6 +42,18 @@ test.for([
     mode,
     line && expect.objectContaining(line)
   ])
+})
+
+test.for([
+  ["Reference `图:热岛' on page 2 undefined on input line 1", "图:热岛", "ch/一.tex", 2],
+  ["Reference `图:热岛' on page 2 undefined on input line 9", "图:热岛", "ch/一.tex", 6],
+  ["Citation 'zhao' on page 2 undefined on input line 5", "zhao", "ch/一.tex", 5],
+  ["Citation 'wang' on page 2 undefined on input line 5", "wang", "main.tex", 1],
+  ["Citation 'an' on page 2 undefined on input line 5", "an", undefined, undefined]
+] as const)("an undefined reference leads to its line: %s", async ([warning, key, path, line]) => {
+  const { jumps } = await openTab({})
+  await jumps.showReference(key, `(./main.tex (./ch/一.tex\nLaTeX Warning: ${warning}.\n))`)
+  expect(jumps.sourceJump()).toEqual(path && expect.objectContaining({ path, line }))
 })
 
 test("only the later of two jumps takes effect, even if its answer comes first", async () => {

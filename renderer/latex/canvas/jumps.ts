@@ -4,7 +4,9 @@ import { createSignal, onCleanup } from "solid-js"
 import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { claimFocus } from "#renderer/kit/late-focus.ts"
+import { findReference, placeInLog } from "#renderer/latex/canvas/undefined-references.ts"
 import type { LatexJump } from "#renderer/latex/editor/props.ts"
+import { latexFile } from "#renderer/latex/source/file/record.ts"
 import type { LatexBridge } from "#renderer/latex/source/props.ts"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexMode, LatexState } from "#renderer/latex/source/source-state.ts"
@@ -18,7 +20,7 @@ interface Tab extends Pick<LatexController, "setState"> {
   openFile(path: string): Promise<unknown>
 }
 
-export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synctexView">, tab: Tab) {
+export function createJumps(latex: Pick<LatexBridge["latex"], "read" | "synctex" | "synctexView">, tab: Tab) {
   const { t } = useLanguage()
   const { state } = tab
   const status = createStatusLine()
@@ -60,6 +62,26 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     if (isWanted() && state.path === file) setSourceJump({ path: file, line, at: Date.now(), mayFocus })
   }
 
+  /** Shows where the text cites or refers to `key`, which is undefined according to the log. */
+  async function showReference(key: string, log: string) {
+    const isWanted = requests.supersede()
+    const mayFocus = claimFocus()
+    status.show(t("quorvel.latex.syncLocating"))
+    const place = placeInLog(
+      log,
+      key,
+      state.files.map(({ path }) => path)
+    )
+    for (const file of place.documents) {
+      const answer = await latex.read(state.projectID, file).catch(logFailure("search a file for a reference"))
+      if (!isWanted()) return
+      const record = answer?.ok ? latexFile(answer.value) : undefined
+      const line = record?.kind === "text" && findReference(record.content, key, place.line)
+      if (line) return showLine({ file, line }, mayFocus)
+    }
+    status.flash(t("quorvel.latex.syncNotFound"))
+  }
+
   async function showInPdf(line: number) {
     const { projectID, path: file, pdf: url, pdfJob } = state
     if (!url) return status.flash(t("quorvel.latex.syncPdfNeedCompile"))
@@ -77,7 +99,7 @@ export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synct
     setBox({ ...answer.value, at: ++boxCount, url })
   }
 
-  return { status: status.text, sourceJump, box, showInSource, showLine, showInPdf }
+  return { status: status.text, sourceJump, box, showInSource, showLine, showReference, showInPdf }
 }
 
 function createStatusLine() {

@@ -72,6 +72,9 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
   )
 }
 
+/** Stands for the references that aren't listed. */
+const MORE = "…"
+
 /** What is wrong with the shown PDF. It stands above the pages and not above the text, which moves while the user types. */
 function PdfNotices(props: { canvas: Canvas; active: boolean }) {
   const { t, intl } = useLanguage()
@@ -84,13 +87,16 @@ function PdfNotices(props: { canvas: Canvas; active: boolean }) {
     const { log } = pdfJob()
     const files = listOf(missingChapters(log))
     const characters = missingCharacters(log)
-    const keys = listUndefinedReferences(log).join(" ")
     return [
       files && t("quorvel.latex.missingFromPdf", { files }),
-      characters && t("quorvel.latex.missingFromFont", { characters }),
-      keys && t("quorvel.latex.undefinedReferences", { keys })
+      characters && t("quorvel.latex.missingFromFont", { characters })
     ].filter(Boolean)
   })
+  const references = createMemo(() => listUndefinedReferences(pdfJob().log))
+  const summary = () => {
+    const keys = references().join(" ")
+    return [...faults(), ...(keys ? [t("quorvel.latex.undefinedReferences", { keys })] : [])].join("\n")
+  }
   const [isWhole, setWhole] = createSignal(false)
 
   return (
@@ -105,19 +111,40 @@ function PdfNotices(props: { canvas: Canvas; active: boolean }) {
         onFix={canvas.requestFix}
         fixDisabled={!canvas.canRequestFix() || compilation.job().id !== ""}
       />
-      <Show when={faults().length > 0}>
-        <button
-          type="button"
-          data-slot="pdf-faults"
-          title={faults().join("\n")}
-          aria-expanded={isWhole()}
-          onClick={() => setWhole(!isWhole())}
-        >
-          <Icon name="info" />
+      <Show when={summary()}>
+        <div data-slot="pdf-faults">
+          {/* It covers the whole line, except for the references. */}
+          <button
+            type="button"
+            title={summary()}
+            aria-label={summary()}
+            aria-expanded={isWhole()}
+            onClick={() => setWhole(!isWhole())}
+          >
+            <Icon name="info" />
+          </button>
           <span>
             <For each={faults()}>{(fault) => <span>{fault}</span>}</For>
+            <Show when={references().length > 0}>
+              <span>
+                {t("quorvel.latex.undefinedReferences", { keys: "" })}
+                <For each={references()}>
+                  {(key) => (
+                    <Show when={key !== MORE} fallback={key}>
+                      <button
+                        type="button"
+                        disabled={!canvas.canLocate()}
+                        onClick={() => void canvas.jumps.showReference(key, pdfJob().log)}
+                      >
+                        {key}
+                      </button>
+                    </Show>
+                  )}
+                </For>
+              </span>
+            </Show>
           </span>
-        </button>
+        </div>
       </Show>
     </>
   )

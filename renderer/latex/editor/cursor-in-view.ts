@@ -12,14 +12,14 @@ export const cursorInView = ViewPlugin.define(
     let wasVisible = true
     function isVisible() {
       // After a change of the size, the cursor's place says nothing about what the user has done.
-      if (sizeOf(view) === size) wasVisible = isCursorVisible(view)
+      if (sizeOf(view) === size) wasVisible = overflowOfCursor(view) < 1
       return wasVisible
     }
     const checkSoon = () => view.requestMeasure({ key: isVisible, read: isVisible })
     const observer = new ResizeObserver(() => {
       if (view.scrollDOM.clientHeight === 0 || sizeOf(view) === size) return
       size = sizeOf(view)
-      if (!wasVisible || isCursorVisible(view)) return
+      if (!wasVisible || overflowOfCursor(view) === 0) return
       const { head } = view.state.selection.main
       view.dispatch({ effects: EditorView.scrollIntoView(head, { yMargin: 2 * view.defaultLineHeight }) })
     })
@@ -49,10 +49,15 @@ export function visibleArea(view: EditorView) {
   return { left, top, bottom: bottom - coveredHeight(view) }
 }
 
-function isCursorVisible(view: EditorView) {
+/** The part of the cursor that is cut off: 0 if it is visible, and 1 if it isn't. */
+function overflowOfCursor(view: EditorView) {
   const { top, bottom } = visibleArea(view)
-  const cursor = view.coordsAtPos(view.state.selection.main.head)
-  return cursor !== null && cursor.top >= top && cursor.bottom <= bottom
+  const { head, assoc } = view.state.selection.main
+  // Where a line is wrapped, a position has two places: at the end of a row, and at the start of the next one.
+  const cursor = view.coordsAtPos(head, assoc < 0 ? -1 : 1)
+  if (!cursor) return 1
+  const hidden = Math.max(0, top - cursor.top, cursor.bottom - bottom)
+  return Math.min(1, hidden / (cursor.bottom - cursor.top))
 }
 
 const sizeOf = (view: EditorView) =>

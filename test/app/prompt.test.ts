@@ -134,6 +134,7 @@ test("a slash command is shown in the conversation as it was typed, and undo res
   expect(await bubble.locator('[data-slot="user-message-bubble"]').innerText()).toBe(typed)
   expect(JSON.stringify(desk.model.requests[0]?.body)).toContain("AGENTS.md")
   await bubble.hover()
+  await bubble.hover()
   await button(desk, "撤回到这条消息之前").click()
   await eventually(async () => (await desk.editor.innerText()).trim()).toBe(typed)
 })

@@ -117,6 +117,7 @@ test("files are attached once and in order, and dropping an unsupported one show
 
   drop("file:图/一.png")
   expect(text()).toBe("@图/一.png ")
+  await page.getByRole("listitem").first().hover()
   await page.getByRole("button", { name: "移除附件“笔记.txt”" }).click()
   await userEvent.keyboard("x")
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])

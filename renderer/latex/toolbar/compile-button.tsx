@@ -1,12 +1,16 @@
 import { For, untrack } from "solid-js"
 import { LATEX_ENGINES, OFFERED_ENGINES } from "#common/latex/engine.ts"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { Menu } from "#renderer/kit/menu/menu.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import type { LatexController } from "#renderer/latex/source/source-controller.ts"
 import type { LatexToolbarController } from "#renderer/latex/toolbar/latex-toolbar-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+/** Longer than the time in which the user notices the change, and than a double click. */
+const REACTION_MS = 500
 
 /** Starts a compile, or cancels the running one. Its menu has the options and the log. */
 export function CompileButton(props: {
@@ -19,10 +23,12 @@ export function CompileButton(props: {
   const running = () => props.toolbar.running()
   const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
 
-  /** The second click of a double click must not cancel the compile that the first has started. */
-  function startOrCancel(event: MouseEvent) {
+  /** A click just after the button has changed was meant to start a compile: an automatic one was faster. */
+  const isCancelButton = createDelayedPending(running, REACTION_MS)
+
+  function startOrCancel() {
     if (!running()) void compile()
-    else if (canCancel() && event.detail < 2) void compilation.cancel()
+    else if (canCancel() && isCancelButton()) void compilation.cancel()
   }
 
   return (

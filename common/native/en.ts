@@ -179,6 +179,8 @@ export default {
   "desktop.cloud.otherCase":
     "The text writes these folders in other letter case, so compiling on Linux won’t find them: {{files}}",
   "desktop.cloud.unreadable": "The file can’t be read, or its format isn’t supported.",
+  "desktop.cloud.tooLarge":
+    "The files are too large for the service, and nothing was imported. Leave out large files, then try again",
   "desktop.cloud.full": "The storage is full, and nothing was imported. Make room, then try again",
   "desktop.cloud.unsupported": "The connected service can’t import such files, and nothing was imported",
   "desktop.cloud.failedToRead": "Could not be read",

@@ -159,6 +159,7 @@ export default {
   "desktop.cloud.renamedFiles": "这些文件的名称无法在所有系统上保留，已改名：{{files}}",
   "desktop.cloud.otherCase": "这些文件夹的大小写与正文不同，在 Linux 上编译时会找不到：{{files}}",
   "desktop.cloud.unreadable": "文件不可读或格式不支持。",
+  "desktop.cloud.tooLarge": "文件太大，服务未接收，未导入；请去掉大文件后重试",
   "desktop.cloud.full": "存储空间已满，未导入；请腾出空间后重试",
   "desktop.cloud.unsupported": "当前连接的服务不支持导入这类文件，未导入",
   "desktop.cloud.failedToRead": "读取失败",

@@ -159,6 +159,7 @@ export default {
   "desktop.cloud.renamedFiles": "這些檔案的名稱無法在所有系統上保留，已重新命名：{{files}}",
   "desktop.cloud.otherCase": "這些資料夾的大小寫與內文不同，在 Linux 上編譯時會找不到：{{files}}",
   "desktop.cloud.unreadable": "檔案不可讀或格式不支援。",
+  "desktop.cloud.tooLarge": "檔案太大，服務未接收，未匯入；請去掉大檔案後重試",
   "desktop.cloud.full": "儲存空間已滿，未匯入；請騰出空間後重試",
   "desktop.cloud.unsupported": "目前連接的服務不支援匯入這類檔案，未匯入",
   "desktop.cloud.failedToRead": "讀取失敗",

@@ -102,7 +102,7 @@ test("the chosen file becomes the main file, and errors after the project's crea
 })
 
 test.for([
-  [413, /^Quorvel接口失败/, undefined],
+  [413, /^文件太大/, undefined],
   [507, /^存储空间已满/, undefined],
   [504, /^LaTeX 导入结果不确定/, true],
   [204, /^导入结果缺少项目编号/, true]
@@ -220,7 +220,7 @@ test("writing files share one project; a refused file is skipped, and an unknown
 
 test.each([
   { status: 402, detail: /^金币不足/, leaves: 0 },
-  { status: 413, detail: /HTTP 413/, leaves: 0 },
+  { status: 413, detail: /^文件太大/, leaves: 0 },
   { status: 502, detail: /结果不确定/, leaves: 1 }
 ])(
   "a document that is refused with status $status leaves $leaves empty projects, which the next attempt fills",

@@ -3,6 +3,7 @@ import { QuorvelError } from "#desktop/cloud/error.ts"
 import { RefusedError } from "#desktop/cloud/request/send.ts"
 
 const REQUEST_TIMEOUT = 408
+const TOO_LARGE = 413
 const NOT_IMPLEMENTED = 501
 const DISK_FULL = 507
 
@@ -20,10 +21,15 @@ export function importRejected(error: unknown) {
 export const messageOf = (error: unknown, fallback = messageText("cloud.unknownFailure")) =>
   (error instanceof Error && error.message) || fallback
 
-/** Replaces two refusals by messages that tell the user what to do. */
+/** Replaces refusals by messages that tell the user what to do. */
 export function explainRefusal(error: unknown) {
   const status = error instanceof QuorvelError ? error.status : undefined
   if (status === DISK_FULL) return new Error(messageText("cloud.full"), { cause: error })
+  if (status === TOO_LARGE) {
+    // The local services say what is too large. A web server in front of a cloud doesn't.
+    const reason = messageOf(error).slice(`${messageText("cloud.refused", { status })}：`.length)
+    return new Error(reason || messageText("cloud.tooLarge"), { cause: error })
+  }
   if (status === NOT_IMPLEMENTED) return new Error(messageText("cloud.unsupported"), { cause: error })
   return error
 }

@@ -4,6 +4,7 @@ import { type Accessor, createComputed, createSignal, on, onCleanup } from "soli
 import type { Session } from "#common/records/session.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { TargetServer } from "#renderer/prompt/send/post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
 import { tabPrompt } from "#renderer/prompt/state/prompt-session.ts"
@@ -38,12 +39,14 @@ export function createSidebarDraftSession(input: {
     const prompt = tabPrompt(tabs, draft, server.sdk.scope, { draftID })
     if (running() || isBeingPromoted(prompt)) return undefined
     setRunning({ draft, controller })
+    const title = tabs.info[tabKey(draft)]?.title
     try {
       const promotion = { server, tabs, draftID, directory, worktree, prompt, onCreated: input.remember }
-      return await withSidebarRequestTimeout(
+      const session = await withSidebarRequestTimeout(
         (signal) => promoteDraftToSession({ ...promotion, signal }),
         controller.signal
       )
+      return title ? await keepTitle(server, session, title) : session
     } catch (error) {
       if (controller.signal.aborted) return undefined
       console.warn("The draft did not become a session", error)
@@ -57,6 +60,20 @@ export function createSidebarDraftSession(input: {
     } finally {
       setRunning(undefined)
     }
+  }
+
+  /** A list would otherwise call it "New conversation", since its text isn't sent yet. */
+  async function keepTitle({ sdk }: TargetServer, session: Session, title: string) {
+    const renamed = { ...session, title }
+    const address = { sessionID: session.id, directory: session.directory }
+    const answer = await sdk
+      .createApi(session.directory)
+      .session.rename({ ...address, title })
+      .then(() => true)
+      .catch(logFailure("name a draft's session"))
+    if (!answer) return session
+    input.remember(renamed)
+    return renamed
   }
 
   return { busy: () => running() !== undefined, promote }

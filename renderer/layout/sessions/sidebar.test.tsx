@@ -227,6 +227,7 @@ test("a draft becomes a single session for its menu, even after failures, and ke
   await expect.poll(() => listed()).toEqual(["写引言草稿"])
   prepared.resolve()
   await expect.element(field).toHaveFocus()
+  await expect.element(field).toHaveValue("写引言")
   await userEvent.keyboard("Intro{Enter}")
   await expect.poll(() => listed()).toEqual(["Intro"])
   expect(await countRequests(server, "POST", "/session")).toBe(1)
@@ -264,7 +265,7 @@ test("drafts with text are listed, also without a tab, until they are sent, empt
 
   await tabs.closeTab(tabs.store.findIndex((tab) => tab === tabs.current()))
   await pressMenuKey("问审稿人", "p")
-  await expect.poll(() => listed("置顶")).toEqual(["新对话"])
+  await expect.poll(() => listed("置顶")).toEqual(["问审稿人"])
   expect(tabs.store.filter((tab) => tab.type === "session" && tab.sessionId !== id)).toHaveLength(1)
 })
 

@@ -53,12 +53,11 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     async function addAll() {
       const supported = []
       for (const { file, hideReading } of entries) {
-        supported.push(file ? await add(file, target, fromClipboard).catch(showFailureOf(file)) : false)
+        if (file) supported.push(await add(file, target, fromClipboard).catch(showFailureOf(file)))
         hideReading?.()
       }
-      if (!supported.includes(false)) return
-      const description = t("prompt.toast.pasteUnsupported.description")
-      showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
+      if (files.includes(undefined)) showRefusal("folderDropped")
+      if (supported.includes(false)) showRefusal("pasteUnsupported")
     }
     const adding = (pending.get(target) ?? Promise.resolve()).then(addAll).finally(() => {
       if (pending.get(target) === adding) pending.delete(target)
@@ -66,6 +65,9 @@ export function createPromptInputAttachments(input: AttachmentsInput) {
     pending.set(target, adding)
     return adding
   }
+
+  const showRefusal = (kind: "folderDropped" | "pasteUnsupported") =>
+    showToast({ title: t(`prompt.toast.${kind}.title`), description: t(`prompt.toast.${kind}.description`) })
 
   /** Shows the file's name above the message box until the returned function is called. */
   function showReading(name: string, target: PromptState) {

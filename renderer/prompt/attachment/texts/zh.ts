@@ -9,6 +9,8 @@ export default {
   "prompt.attachment.reading": "正在读取…",
   "prompt.attachment.lost": "已丢失，请重新添加",
   "prompt.attachment.unseen": "{{model}} 看不到图片。需要看图时，请换一个模型。",
+  "prompt.toast.folderDropped.title": "无法添加文件夹",
+  "prompt.toast.folderDropped.description": "请添加其中的文件，或将它作为项目打开。",
   "prompt.toast.pasteUnsupported.title": "无法添加这种文件",
   "prompt.toast.pasteUnsupported.description":
     "可以添加 PDF、Word、Excel、PowerPoint 和文本文件，以及 PNG、JPEG、GIF 和 WebP 图片。其他文件可以放进项目文件夹，再用 @ 引用。",

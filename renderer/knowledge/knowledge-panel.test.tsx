@@ -206,7 +206,7 @@ describe("an open work", () => {
     await expect.element(page.getByText("相邻街区的温度相关。")).toBeVisible()
     await button("返回").click()
     await scope.load()
-    await expect.element(field).toBeVisible()
+    await expect.element(field).toHaveFocus()
     await expect.element(page.getByText("相邻街区的温度相关。")).not.toBeInTheDocument()
   })
 

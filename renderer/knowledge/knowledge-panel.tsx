@@ -4,6 +4,7 @@ import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from 
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
+import { findControls } from "#renderer/kit/keyboard-focus.ts"
 import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import { KnowledgeBrowse } from "#renderer/knowledge/browse/browse-view.tsx"
 import type { CitedWork } from "#renderer/knowledge/cited-work.ts"
@@ -68,6 +69,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
       })
   )
   const library = () => props.scope.state.library
+  let body!: HTMLDivElement
   const isCovered = () => Boolean(panel.item() || panel.marketItem())
   const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
 
@@ -109,7 +111,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           </Show>
         }
       >
-        <div data-slot="body">
+        <div ref={body} data-slot="body">
           <div data-slot="mode" hidden={isHidden("search")}>
             <KnowledgeSearchView
               bridge={props.bridge}
@@ -145,7 +147,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
                 <KnowledgeDetail
                   bridge={props.bridge}
                   item={item}
-                  onClose={panel.close}
+                  onClose={closeDetail}
                   onRemoved={props.isLocal ? closeRemovedDocument : undefined}
                 />
               )}
@@ -158,7 +160,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
                   inScope={props.scope.chosen(item.id)}
                   inLibrary={props.scope.all().includes(item.id)}
                   onAddToScope={() => panel.addToScope(item.id)}
-                  onClose={panel.close}
+                  onClose={closeDetail}
                 />
               )}
             </Match>
@@ -176,6 +178,12 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
       </Show>
     </div>
   )
+
+  function closeDetail() {
+    panel.close()
+    // What has opened a cited work is in the conversation, and may be gone.
+    if (document.activeElement === document.body) findControls(body)[0]?.focus()
+  }
 
   function closeRemovedDocument() {
     panel.close()

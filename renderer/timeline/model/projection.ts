@@ -2,10 +2,9 @@
 // all.
 
 import { type Accessor, createComputed, createMemo, createSelector, createSignal, mapArray, on } from "solid-js"
-import { isBuildOutput } from "#common/file-name/build-output.ts"
 import { isInterjection } from "#common/phrases/interjection.ts"
 import type { AssistantMessage, Message, Part, StoredError, UserMessage } from "#common/records/message.ts"
-import type { FileDiff, SessionStatus, SetBack } from "#common/records/session.ts"
+import type { SessionStatus, SetBack } from "#common/records/session.ts"
 import { isClosingAnswer } from "#common/tool/todo.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
@@ -13,6 +12,7 @@ import { causeOfError, type FailureCause, unwrapErrorMessage } from "#renderer/t
 import { messageComments } from "#renderer/timeline/message/message-content.ts"
 import { reasoningHeading } from "#renderer/timeline/model/heading.ts"
 import { insertInterjection } from "#renderer/timeline/model/interjections.ts"
+import { listTurnDiffs } from "#renderer/timeline/model/listed-diffs.ts"
 import { reuseTimelineRows, rowKey, type TimelineRow } from "#renderer/timeline/model/timeline-row-model.ts"
 import { assembleTurns, type Turn } from "#renderer/timeline/model/turns.ts"
 import { groupMessageParts, renderable } from "#renderer/timeline/part/group.ts"
@@ -189,7 +189,7 @@ function constructMessageRows(turn: TurnInput) {
   const hasStrip = !turn.inlineComments && messageComments(turn.userParts).length > 0
   const isCompaction = turn.userParts.some(({ type }) => type === "compaction")
   const failure = turnFailure(turn)
-  const diffs = turn.status === "idle" ? listedDiffs(turn.user.summary?.diffs) : []
+  const diffs = turn.status === "idle" ? listTurnDiffs(turn.user.summary?.diffs) : []
   const isThinking =
     turn.status === "busy" && !failure && (turn.showReasoning ? turn.shown.length === 0 : !turn.shown.some(isExecuting))
 
@@ -248,14 +248,6 @@ function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCau
 }
 
 const hasOnlyReasoning = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
-
-/** Keeps only the last entry of each file, and leaves out what a compilation writes beside its PDF. */
-function listedDiffs(diffs: readonly FileDiff[] = []) {
-  const last = new Map(diffs.map((diff) => [diff.file, diff]))
-  // A second compilation may write the same ".aux" file again, but the PDF always differs.
-  const isCompiled = (aux: string) => last.has(aux) || last.has(aux.replace(/aux$/, "pdf"))
-  return diffs.filter((diff) => last.get(diff.file) === diff && !isBuildOutput(diff.file, isCompiled))
-}
 
 /** The turn ends if the user refuses a call or a question without saying what the agent should do instead. */
 const isRefusedCall = (part: Part) =>

@@ -10,6 +10,7 @@ import { REVIEW_MODES, type ReviewMode } from "#renderer/state/layout/record.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
+import { listTurnDiffs } from "#renderer/timeline/model/listed-diffs.ts"
 import { messagesBeforeRevert } from "#renderer/timeline/model/turns.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
@@ -36,7 +37,7 @@ export function createSessionReviewData(isWanted: Accessor<boolean>, commentedVi
   const olderTurn = createOlderTurn(() => isTurnWanted() && loadedTurn.turn() === null)
   const turn = () => (loadedTurn.turn() === null ? olderTurn.turn() : loadedTurn.turn())
   /** Undefined until the messages have loaded. */
-  const turnDiffs = () => (turn() === undefined ? undefined : (turn()?.summary?.diffs ?? []))
+  const turnDiffs = createMemo(() => (turn() === undefined ? undefined : listTurnDiffs(turn()?.summary?.diffs)))
   const watchedMode = createMemo(() => (isWanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watchedMode], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listedDiffs = () => (mode() === "turn" ? turnDiffs() : workingTree()?.diffs())
@@ -112,7 +113,7 @@ function createLoadedTurn(commentedViews: Accessor<readonly string[]>) {
   }
 }
 
-const hasChanges = (turn: UserMessage) => Boolean(turn.summary?.diffs?.length)
+const hasChanges = (turn: UserMessage) => listTurnDiffs(turn.summary?.diffs).length > 0
 
 /** Looks for the last turn with changes among the messages that aren't loaded. */
 function createOlderTurn(isWanted: Accessor<boolean>) {

@@ -18,7 +18,7 @@ import { followSavedTexts } from "#server/project/snapshot/capture/saved-texts.t
 import { type Capture, makeStore } from "#server/project/snapshot/capture/store.ts"
 import { snapshotCleanUp } from "#server/project/snapshot/clean/clean-up.ts"
 import { applyPlan, type ApplyResult, missingFolders } from "#server/project/snapshot/revert/apply.ts"
-import { findDeliveredFiles, offerToTakeOut } from "#server/project/snapshot/revert/delivered-files.ts"
+import { earlierVersions, findDeliveredFiles, offerToTakeOut } from "#server/project/snapshot/revert/delivered-files.ts"
 import { findForeignVersions } from "#server/project/snapshot/revert/foreign-versions.ts"
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
@@ -303,13 +303,12 @@ function* make() {
           )(findRenamedFiles(storage, store, present, patches))
       const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
       const delivered = yield* findDeliveredFiles(storage, store, present, { patches, plan })
-      const newFiles = delivered.filter(({ earlierID }) => earlierID === undefined).map(({ file }) => file)
       const undo: Patch = {
         hash: present.hash,
         // Not a snapshot of the folder after the revert, which could contain what the user has written since.
-        after: yield* storage.changedTree(repository, present.hash, plan.changes),
-        // The user may move these out before she undoes the revert.
-        files: [...names.map(absolute), ...newFiles],
+        after: yield* storage.changedTree(repository, present.hash, [...plan.changes, ...earlierVersions(delivered)]),
+        // The user may take these out before she undoes the revert.
+        files: [...names.map(absolute), ...delivered.map(({ file }) => file)],
         folders: (yield* Effect.promise(() => missingFolders(worktree, plan))).map(absolute),
         ...modesBefore(names, present.modes, plan.modes)
       }

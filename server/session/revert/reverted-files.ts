@@ -53,7 +53,8 @@ export const revertFiles = Effect.fnUntraced(function* (
   return {
     ...outcome,
     kept: [...outcome.kept, ...beyond],
-    undo: outcome.undo && { ...recordOf(outcome.undo), copies: outcome.copies }
+    undo: outcome.undo && { ...recordOf(outcome.undo), copies: outcome.copies },
+    changedFiles: outcome.undo?.files.filter((file) => !outcome.delivered.includes(file)) ?? []
   }
 })
 

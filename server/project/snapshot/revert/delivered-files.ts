@@ -15,6 +15,8 @@ type Storage = Git["Service"]["storage"]
 
 interface DeliveredFile {
   readonly file: string
+  /** Its name in snapshots. */
+  readonly path: string
   /** Git's id of its content. */
   readonly id: string
   /** That of its content before. Undefined for a new file. */
@@ -40,9 +42,15 @@ export const findDeliveredFiles = Effect.fnUntraced(function* (
   return names.flatMap((name): readonly DeliveredFile[] => {
     const id = found.get(presentObjectOf(name))?.id
     const earlierID = found.get(earlierObjectOf(name))?.id
-    return id === undefined ? [] : [{ file: join(repository.worktree, name), id, earlierID }]
+    return id === undefined ? [] : [{ file: join(repository.worktree, name), path: name, id, earlierID }]
   })
 })
+
+/** What the files contain once the user has taken out what was delivered. New ones are gone then. */
+export const earlierVersions = (files: readonly DeliveredFile[]) =>
+  files.flatMap(({ path, earlierID }) =>
+    earlierID === undefined ? [] : [{ path, after: { mode: "100644", id: earlierID } }]
+  )
 
 /** Lists the files as if the revert had set them back, and the user had exchanged them. */
 export const offerToTakeOut = Effect.fnUntraced(function* (

@@ -128,6 +128,28 @@ it.live(
   })
 )
 
+it.live(
+  "a text that the user saves before a command moves it to git's stash is offered, but no version that was committed",
+  withSession({ files: { "论文.md": paper, "旧稿.md": hers } }, async ({ model, server, session }) => {
+    const begin =
+      "git init -q; git config user.name a; git config user.email a@example.org; git add .; git commit -qm 1"
+    const lookAtCommit = "git stash -q; sleep 0.5; git stash pop -q"
+    const stashLater = "touch begun; until [ -e go ]; do sleep 0.05; done; git stash push -q 论文.md"
+    model.say(bash(begin), "done", bash(`${lookAtCommit}; ${stashLater}`), "done")
+    await server.prompt(session, "begin")
+    writeFileSync(join(server.project, "旧稿.md"), paper)
+    const turn = server.prompt(session, "tidy up")
+    await until(() => existsSync(join(server.project, "begun")))
+    await sleep(500)
+    writeFileSync(paperOf(server), hers.replace("样本", "全部样本"))
+    await sleep(500)
+    writeFileSync(join(server.project, "go"), "")
+    await turn
+    await until(async () => (await setBackIn(server, session)).length > 0)
+    assert.deepStrictEqual(await keptTexts(server, session), [hers.replace("样本", "全部样本")])
+  })
+)
+
 it.live.each(["the same server", "another server"])(
   "what a program in the background changes after its turn is taken back by %s",
   (which) =>

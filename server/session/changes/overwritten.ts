@@ -2,12 +2,14 @@
 
 import { existsSync } from "node:fs"
 import { readFile } from "node:fs/promises"
-import { basename } from "node:path"
+import { basename, resolve } from "node:path"
 import { Effect } from "effect"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isBuildOutput } from "#common/file-name/build-output.ts"
 import type { Documents } from "#server/project/document/documents.ts"
+import { tryLstatSync } from "#server/project/git/name.ts"
 import { blobID, findBlobs } from "#server/project/git/objects.ts"
+import { gitOutput } from "#server/project/git/run.ts"
 import type { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import type { SavedVersions } from "#server/session/changes/period.ts"
@@ -29,10 +31,16 @@ interface Services {
 /** Programs delete many files that they have created themselves, but seldom such ones. */
 const writtenByPeople = /\.(md|markdown|tex|txt|bib|docx?|odt|rtf)$/i
 
+interface Work {
+  readonly directory: string
+  readonly command: string
+  /** When the command began. */
+  readonly began: number
+}
+
 export const overwrittenTexts = Effect.fnUntraced(function* (
   { documents, snapshots }: Services,
-  directory: string,
-  command: string,
+  { directory, command, began }: Work,
   { start, end, versions }: SavedVersions
 ) {
   /** Returns an empty text for pictures and the like, which programs write and nobody edits. */
@@ -68,13 +76,23 @@ export const overwrittenTexts = Effect.fnUntraced(function* (
       end: yield* textOf(file, after.get(file))
     })
     const content = saved[index]
-    if (content !== undefined && !(yield* isCommitted(directory, content))) found.push({ file, content })
+    if (content !== undefined && !(yield* wasStored(directory, content, began))) found.push({ file, content })
   }
   return found
 })
 
-/** Git brings back old versions for a while, for example with a stash. */
-const isCommitted = Effect.fnUntraced(function* (directory: string, content: Uint8Array) {
-  const found = yield* Effect.orElseSucceed(findBlobs([blobID(content)], { cwd: directory }), () => new Map())
-  return found.size > 0
+/**
+ * Git brings back old versions for a while, for example with a stash. What it has stored since the command began is new: it
+ * may be the user's, and lie only in the stash.
+ */
+const wasStored = Effect.fnUntraced(function* (directory: string, content: Uint8Array, began: number) {
+  const id = blobID(content)
+  const gitOptions = { cwd: directory }
+  const found = yield* Effect.orElseSucceed(findBlobs([id], gitOptions), () => new Map())
+  if (found.size === 0) return false
+  const object = `objects/${id.slice(0, 2)}/${id.slice(2)}`
+  const output = yield* Effect.orElseSucceed(gitOutput(["rev-parse", "--git-path", object], gitOptions), () => "")
+  const path = resolve(directory, output.toString().trimEnd())
+  const { birthtimeMs = 0 } = tryLstatSync(path) ?? {}
+  return birthtimeMs < began
 })

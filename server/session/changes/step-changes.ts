@@ -126,7 +126,7 @@ function* make() {
   })
 
   const offerOverwritten = Effect.fnUntraced(function* (
-    { answer: { id: messageID, sessionID }, callID }: Pick<Note, "answer" | "callID">,
+    { answer: { id: messageID, sessionID }, began, callID }: Pick<Note, "answer" | "began" | "callID">,
     { saved }: NonNullable<Changes>
   ) {
     if (callID === undefined || saved.versions.size === 0) return
@@ -134,7 +134,7 @@ function* make() {
     const { parts } = yield* messages.get({ sessionID, messageID })
     const call = parts.find((part) => part.type === "tool" && part.callID === callID)
     const command = call?.type === "tool" ? JSON.stringify(call.state.input) : ""
-    const texts = yield* overwrittenTexts({ documents, snapshots }, directory, command, saved)
+    const texts = yield* overwrittenTexts({ documents, snapshots }, { directory, command, began }, saved)
     if (texts.length === 0) return
     const shown = yield* callOfUser(sessions, { sessionID, messageID, callID })
     yield* setBackFiles.offerOverwritten({ sessionID: shown.sessionID, directory }, setBackIDOf(shown), texts)

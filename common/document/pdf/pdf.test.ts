@@ -35,7 +35,7 @@ test("circled digits from an ornament font are recognised, and similar signs in 
     `/${name}<</Type/Font/Subtype/Type1/BaseFont/${name}/FirstChar 172/LastChar 177/Widths[${`${width} `.repeat(6)}]` +
     `/FontDescriptor<</Type/FontDescriptor/FontName/${name}/Flags 4>>>>`
   const page = text(10, "50 500 Td (Law) Tj /Ornaments 7 Tf (\\254) Tj /F 10 Tf (, 3) Tj /Formulas 10 Tf (\\261) Tj")
-  expect(await textOf(page, `/Font<<${HELVETICA}${font("Ornaments", 788)}${font("Formulas", 778)}>>`)).toBe("Law①, 3±")
+  expect(await textOf(page, `/Font<<${HELVETICA}${font("Ornaments", 788)}${font("Formulas", 787)}>>`)).toBe("Law①, 3±")
 })
 
 test("each row of a table is a line, and the lines of a numbered item are joined", async () => {

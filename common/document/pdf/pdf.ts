@@ -257,11 +257,12 @@ function isOnNewLine(line: Line, item: TextItem) {
 }
 
 const MISREAD_DIGITS = "¨≠ÆØ∞±≤≥¥μ"
-/** The width of a circled digit in letter heights. The ∞ and ± of formulas have other widths. */
-const CIRCLED_DIGIT_WIDTH = 0.788
+/** The width of a circled digit in letter heights. The ± and ≤ of formulas have other widths, such as 0.778 and 0.787. */
+const CIRCLED_DIGIT_WIDTH = { from: 0.7875, to: 0.7885 }
 
 /** XeTeX sets the circled digits of Chinese footnotes from an ornament font. The text of the PDF has "¨" for ①. */
 function restoreCircled(text: string, width: number) {
-  const digit = text.length === 1 && Math.abs(width - CIRCLED_DIGIT_WIDTH) < 0.002 ? MISREAD_DIGITS.indexOf(text) : -1
+  const isAsWide = width > CIRCLED_DIGIT_WIDTH.from && width < CIRCLED_DIGIT_WIDTH.to
+  const digit = text.length === 1 && isAsWide ? MISREAD_DIGITS.indexOf(text) : -1
   return digit < 0 ? text : "①②③④⑤⑥⑦⑧⑨⑩"[digit]!
 }

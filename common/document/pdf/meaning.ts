@@ -61,7 +61,10 @@ export function isMeaningless(text: string, isUncertain: boolean) {
 
 /** Letters, digits and signs that are half as wide as a Chinese character, also in Chinese fonts. */
 const NARROW = /[!-~À-ÖØ-öø-ÿ]/g
-/** The width of a Chinese character, in letter heights. A letter of a typewriter has 0.6. */
+/**
+ * The width of a Chinese character, in letter heights. A letter of a typewriter has 0.6, and those of wide fonts differ from
+ * each other.
+ */
 const FULL_WIDTH = { from: 0.9, to: 1.1 }
 const MAX_FULL_WIDTH = 0.25
 
@@ -77,9 +80,12 @@ export async function hasHiddenChinese(page: PDFPageProxy, items: readonly TextI
   const wide = items.filter(({ str, width, height }) => width > lengthOf(str) * height * FULL_WIDTH.from)
   if (!areMany(wide.map(({ str }) => str))) return false
   // Text with more room between its letters is as wide.
-  const letters = (await lettersOf(page)).filter(({ left, right, size }) => {
+  const byWidth = new Map<string, string[]>()
+  for (const { text, left, right, size } of await lettersOf(page)) {
     const width = (right - left) / (size ?? Infinity)
-    return width > FULL_WIDTH.from && width < FULL_WIDTH.to
-  })
-  return areMany(letters.map(({ text }) => text))
+    if (width < FULL_WIDTH.from || width > FULL_WIDTH.to) continue
+    const key = width.toFixed(2)
+    byWidth.set(key, [...(byWidth.get(key) ?? []), text])
+  }
+  return [...byWidth.values()].some(areMany)
 }

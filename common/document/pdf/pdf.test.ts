@@ -691,6 +691,10 @@ test("a blank page, as behind a chapter, and a page of numbers are told from a s
   const scan = "q 600 0 0 800 0 0 cm /X Do Q"
   const numbers = text(10, "50 500 Td (27.5) Tj 80 0 Td (3.2) Tj 80 0 Td (18) Tj")
   expect(await isPlain("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
+  const widths = Array.from({ length: 94 }, (_, index) => 910 + 20 * (index % 9)).join(" ")
+  const wide = fonts.replace(/\[1000.*?\]/, `[${widths}]`)
+  const letters = await read(text(10, `${english} /C 10 Tf (the salt of Gamma towns at the mean) Tj`), wide)
+  expect(letters.printed[0]).toMatchObject({ isUnreadable: false })
   expect(await isPlain(scan)).toBe(false)
   expect(await isPlain(numbers)).toBe(true)
   expect(await isPlain(`${scan} ${numbers}`)).toBe(false)

@@ -390,6 +390,7 @@ test.each([
   ["TTE1A2B3C4t00", "f061", "Pα99%"],
   ["MT-Extra", "f04c", "P⋯99%"],
   ["CambriaMath", "d835dc45", "PR99%"],
+  ["CMEX10", "00b5", "P⎠99%"],
   ["FontAwesome", "f041", "P\ufffd99%"]
 ])("a sign of the font %s is read by its code", async (name, code, expected) => {
   const codes = `1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <41> <${code}> endbfchar`
@@ -595,6 +596,14 @@ test("signs of bitmap fonts that name them are read, and digits beside them are 
   expect(read.replaceAll(" ", "")).toBe("∑x≠−6X")
 })
 
+test("signs beside text in fonts that a browser has made drawings are read as it declares them", async () => {
+  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <3d> <003d> <7c> <007c> endbfchar"
+  const font = namedFont("S", "61/g3D 124/g5D").replace("/Encoding", "/ToUnicode 6 0 R/Encoding")
+  const page = text(10, "50 500 Td (z ) Tj /S 10 Tf (=) Tj /F 10 Tf ( 4.5, ) Tj /S 10 Tf (|) Tj /F 10 Tf (z) Tj")
+  const read = await textOf(page, `/Font<<${HELVETICA}${font}>>`, stream("50 0 d0"), stream(codes))
+  expect(read).toBe("z = 4.5, |z")
+})
+
 test("a paper whose bitmap fonts count their characters is read by the names, which are TeX's codes", async () => {
   const names = "1/84 2/104 3/101 4/111 5/14 6/99 7/100 8/97 9/116"
   const page =
@@ -682,6 +691,10 @@ test("Chinese text whose codes are ordinary letters can't be read, and letters w
   expect(hidden).toMatchObject({ pages: [""], printed: [{ isUnreadable: true }] })
   const spaced = await read(text(10, `${english} 4 Tc (the salt of Gamma towns at the mean) Tj`), fonts)
   expect(spaced.printed[0]).toMatchObject({ isUnreadable: false })
+  const widths = Array.from({ length: 94 }, (_, index) => 910 + 20 * (index % 9)).join(" ")
+  const wide = fonts.replace(/\[1000.*?\]/, `[${widths}]`)
+  const letters = await read(text(10, `${english} /C 10 Tf (the salt of Gamma towns at the mean) Tj`), wide)
+  expect(letters.printed[0]).toMatchObject({ isUnreadable: false })
 })
 
 test("a blank page, as behind a chapter, and a page of numbers are told from a scan", async () => {
@@ -691,10 +704,6 @@ test("a blank page, as behind a chapter, and a page of numbers are told from a s
   const scan = "q 600 0 0 800 0 0 cm /X Do Q"
   const numbers = text(10, "50 500 Td (27.5) Tj 80 0 Td (3.2) Tj 80 0 Td (18) Tj")
   expect(await isPlain("q 1 0 0 1 72 770 cm 0 g Q")).toBe(true)
-  const widths = Array.from({ length: 94 }, (_, index) => 910 + 20 * (index % 9)).join(" ")
-  const wide = fonts.replace(/\[1000.*?\]/, `[${widths}]`)
-  const letters = await read(text(10, `${english} /C 10 Tf (the salt of Gamma towns at the mean) Tj`), wide)
-  expect(letters.printed[0]).toMatchObject({ isUnreadable: false })
   expect(await isPlain(scan)).toBe(false)
   expect(await isPlain(numbers)).toBe(true)
   expect(await isPlain(`${scan} ${numbers}`)).toBe(false)

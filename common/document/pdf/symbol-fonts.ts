@@ -6,7 +6,7 @@ import { type Font, fontOf, type Glyph, glyphsOf, loadOutlines, outlineOf } from
 import { isMisread, signOfOutline } from "#common/document/pdf/outline/signs.ts"
 import { hasKeys, hasNamedSigns, signOf, signOfKey, UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import { hasCharacter, type TexEncoding, texCharacter, texEncodingOf } from "#common/document/pdf/tex-encoding.ts"
-import { hasPlainNames, texCodeOf } from "#common/document/pdf/tex-names.ts"
+import { texCodeOf } from "#common/document/pdf/tex-names.ts"
 import { fromSymbolFont } from "#common/document/symbol-font.ts"
 
 export interface SymbolFont {
@@ -131,10 +131,15 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite)
     learnSign(known, glyph, texCharacter(code, known.encoding))
   else if (known.hasSignsOnly || CONTROL_CHARACTER.test(unicode))
-    known.printed.set(unicode, printedSign(font, known, glyph) ?? unicode)
+    known.printed.set(textOf(glyph), printedSign(font, known, glyph) ?? textOf(glyph))
 }
 
-function learnSign(known: SymbolFont, { unicode, originalCharCode: code }: Glyph, sign: string) {
+/** The texts of pdf.js have the Greek letter in place of the sign "µ". */
+const textOf = ({ unicode }: Glyph) => unicode.replace("\xb5", "μ")
+
+function learnSign(known: SymbolFont, glyph: Glyph, sign: string) {
+  const unicode = textOf(glyph)
+  const code = glyph.originalCharCode
   const isAmbiguous = [...known.signs.values()].some((other) => other.unicode === unicode && other.sign !== sign)
   known.signs.set(code, { unicode, sign })
   if (isAmbiguous) known.ambiguous.add(unicode)
@@ -163,7 +168,8 @@ function drawnCharacter(font: Font, { originalCharCode: code, width }: Glyph, ou
 
 /** Corrects what has been learned about a character by what is drawn. */
 function correctCharacter(known: SymbolFont, glyph: Glyph, drawn: string | undefined) {
-  const { originalCharCode: code, unicode, isInFont } = glyph
+  const { originalCharCode: code, isInFont } = glyph
+  const unicode = textOf(glyph)
   const isBlank = unicode.trim() === ""
   const text = known.leftOut.get(code) ?? signsOf(unicode, known)
   // For a character that the font lacks, there is the outline of an empty box.
@@ -213,9 +219,10 @@ const textsIn = (items: readonly TextItem[], font: string) =>
   items.filter(({ fontName }) => fontName === font).map(({ str }) => str)
 
 function bitmapFontOf(font: Font, glyphs: readonly Glyph[], texts: readonly string[]): Partial<SymbolFont> | undefined {
-  if (hasPlainNames(font)) return undefined
+  // The names of other programs, such as browsers, aren't codes.
+  if (glyphs.some((glyph) => texCodeOf(font, glyph) !== glyph.originalCharCode)) return undefined
   const isText = texts.some((text) => /[a-z]/i.test(text))
-  return isText ? bitmapTextOf(font, glyphs, texts) : { encoding: bitmapEncodingOf(font, glyphs) }
+  return isText ? bitmapTextOf(font, texts) : { encoding: bitmapEncodingOf(font, glyphs) }
 }
 
 /**
@@ -232,10 +239,8 @@ function bitmapEncodingOf({ fontMatrix: [scale] = [1] }: Font, glyphs: readonly 
   return texEncodingOf({ widths, isRelative: scale !== 1, longestWord: 0 }) ?? "TS1"
 }
 
-/** The text of a page can be in a bitmap font, and its formulas in others. Programs that aren't TeX's have other names. */
-function bitmapTextOf(font: Font, glyphs: readonly Glyph[], texts: readonly string[]) {
-  const { fontMatrix: [scale] = [1], widths = [] } = font
-  if (glyphs.some((glyph) => texCodeOf(font, glyph) !== glyph.originalCharCode)) return undefined
+/** The text of a page can be in a bitmap font, and its formulas in others. */
+function bitmapTextOf({ fontMatrix: [scale] = [1], widths = [] }: Font, texts: readonly string[]) {
   // A page can lack the characters that tell the encoding.
   const printed = widths.flatMap((width, code): [number, number][] =>
     width > 0 ? [[code, (width * scale!) / DIGIT_WIDTH]] : []

@@ -13,7 +13,7 @@ const CODES: readonly [name: RegExp, codeOf: (name: string) => number][] = [
 const PLAIN_NAME = /^[a-z]{3,}$/i
 
 /** Whether the names of a font say what its characters are, so that its codes don't matter. */
-export const hasPlainNames = ({ differences }: Font) =>
+const hasPlainNames = ({ differences }: Font) =>
   [...(differences?.values() ?? [])].some((name) => PLAIN_NAME.test(name))
 
 /** Returns undefined for a character with a name of its own, or if the PDF declares what it is. */

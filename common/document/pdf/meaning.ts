@@ -3,6 +3,7 @@
 
 import type { PDFPageProxy, TextItem } from "pdfjs-dist/types/src/display/api.js"
 import { lettersOf } from "#common/document/pdf/letters.ts"
+import { fontOf } from "#common/document/pdf/operators.ts"
 
 /** Characters that no text contains. Some fonts of formulas have a few. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
@@ -81,9 +82,10 @@ export async function hasHiddenChinese(page: PDFPageProxy, items: readonly TextI
   if (!areMany(wide.map(({ str }) => str))) return false
   // Text with more room between its letters is as wide.
   const byWidth = new Map<string, string[]>()
-  for (const { text, left, right, size } of await lettersOf(page)) {
+  for (const { font, text, left, right, size } of await lettersOf(page)) {
     const width = (right - left) / (size ?? Infinity)
-    if (width < FULL_WIDTH.from || width > FULL_WIDTH.to) continue
+    // The other fonts of Chinese characters declare what these are.
+    if (width < FULL_WIDTH.from || width > FULL_WIDTH.to || fontOf(page, font).composite) continue
     const key = width.toFixed(2)
     byWidth.set(key, [...(byWidth.get(key) ?? []), text])
   }

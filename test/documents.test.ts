@@ -52,7 +52,7 @@ it.live("the read tool returns the text of documents, which can't be edited as t
     const states = yield* toolStates(server)
     const expected = [
       ["completed", paperText],
-      ["error", "It is a scan"],
+      ["error", "Its pages are pictures without text"],
       ["completed", "1: Text of a Word document, which edit and write can't change.\n2: \n3: 绿地"],
       ["completed", "3: [Sheet 1: 气温]\n4: A1\t样地\t27.5"],
       ["completed", "are missing.\n2: \n3: 旧稿\n4: \n5: [Comments]\n6: 删去"],

@@ -268,7 +268,7 @@ it.live("a revert leaves files that were in no snapshot as they are, and names t
       const staged = await request<RevertState>("POST", `session/${id}/revert/stage`, { messageID: first!.id })
       assert.match(
         staged?.warning ?? "",
-        /: 扫描\.tif \(it is too large[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\), 库\.bib \([^)]*\)\.$/
+        /: 扫描\.tif \(no copy was kept[^)]*\), 一\.csv \([^)]*\), 文献\.bib \([^)]*\), 库\.bib \([^)]*\)\.$/
       )
       assert.strictEqual(sh(server.project, "cat 论文.tex 数据/一.csv; stat -c %s 扫描.tif"), "白鹭\n1\n1048576\n")
     })

@@ -44,7 +44,7 @@ test("the assistant reads documents that are dropped on the message box, mention
   await desk.send("读")
   await page.getByText("读完五份", { exact: true }).waitFor()
   expect(await page.getByText("已读取文字", { exact: true }).count()).toBe(4)
-  expect(lastPrompt()).toContain("It is a scan")
+  expect(lastPrompt()).toContain("Its pages are pictures without text")
 
   model.say("也读了")
   await editor.click()

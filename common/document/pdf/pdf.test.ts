@@ -481,6 +481,16 @@ test("signs are read as they are drawn, whatever a journal's font calls them", a
   expect(await textOf(page, `/Font<<${HELVETICA}${signs}>>`, stream(font))).toBe("p < .05, −0.5, n = 22, 1/2, L ≤ 7")
 })
 
+test("of text that a PDF declares spaces, the signs alone aren't read", async () => {
+  const font = drawFont({ L: [LETTER_L], b: [WEDGE] })
+  const embedded =
+    "/FontDescriptor<</Type/FontDescriptor/FontName/Hidden/Flags 32/FontBBox[0 -250 760 750]/FontFile 5 0 R>>"
+  const hidden = `/S<</Type/Font/Subtype/Type1/BaseFont/Hidden${sizes(760)}/ToUnicode 6 0 R/Encoding/WinAnsiEncoding${embedded}>>`
+  const codes = "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <4c> <0020> <62> <0020> endbfchar"
+  const page = text(10, "50 500 Td (so \\() Tj /S 10 Tf (LbL) Tj /F 10 Tf (\\) = 2) Tj")
+  expect(await textOf(page, `/Font<<${HELVETICA}${hidden}>>`, stream(font), stream(codes))).toBe("so ( ) = 2")
+})
+
 test("formulas of Word whose letters are declared spaces are read by the numbers of the letters", async () => {
   const name = "ABCDEF+CambriaMath"
   const descendant =

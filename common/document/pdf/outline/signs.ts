@@ -26,6 +26,7 @@ const MAX_RING = 0.4
 const MIN_BRACKET = 0.5
 const MIN_SLASH = 0.5
 const MIN_LINE = 0.6
+const MIN_INTEGRAL = 0.8
 /** How much narrower than tall a round point can be. */
 const MIN_ROUND = 0.7
 /** How far "," and "|" reach below the line on which letters such as "l" stand, and "∑" below that of "E". */
@@ -77,7 +78,7 @@ const SIMILAR = new Map(
     ",": "'’‘‚`´.",
     "{": "([",
     "}": ")]",
-    "/": "lI!1|⁄",
+    "/": "lI!1|⁄f,",
     "|": "lI!1¦\\",
     "\\": "lI1|",
     "′": "´`'’‘,lI!1|/¹",
@@ -86,7 +87,7 @@ const SIMILAR = new Map(
     "+": "t†‡",
     "∓": "‡",
     "∏": "Dd",
-    "∫": "fſSsJ5ƒ/\\",
+    "∫": "fſSsJ5ƒ¸/\\",
     "⟨": "<(‹",
     "⟩": ">)›",
     "<": "‹",
@@ -115,7 +116,7 @@ function shapeOf(part: Part) {
   const upright = straighten(part, slantOf(part))
   const drawing = drawingOf(upright)
   if (drawing && STROKES.includes(drawing)) return strokeOf(part, drawing)
-  const isTall = upright.height > upright.width * MIN_TALL
+  const isTall = upright.height > Math.max(upright.width * MIN_TALL, MIN_BRACKET)
   return (isTall ? TALL_SHAPES : SQUARE_SHAPES).get(drawing)
 }
 
@@ -137,14 +138,17 @@ function signAtPlace(shape: string | undefined, part: Part) {
   switch (shape) {
     case "−":
       if (bottom < 0) return "_"
+      // Arrows and large braces consist of bars that touch each other.
+      if (left <= 0) return undefined
       return width < MAX_HYPHEN ? "-" : width < MAX_MINUS ? "−" : "—"
     case ".":
       if (bottom < MAX_POINT_BOTTOM) return "."
       return bottom > MIDDLE.from && bottom < MIDDLE.to ? "·" : undefined
     case "∑":
     case "∏":
-    case "∫":
       return bottom < -MIN_DEPTH ? shape : undefined
+    case "∫":
+      return bottom < -MIN_DEPTH && height > MIN_INTEGRAL ? shape : undefined
     case "~":
       // A wavy line consists of waves that reach into each other.
       return left > 0 ? "~" : undefined

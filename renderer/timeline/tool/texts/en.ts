@@ -76,7 +76,7 @@ const texts = {
   "ui.toolErrorCard.unread": "Not all of the file was read, nothing written",
   "ui.toolErrorCard.encoding": "Encoding doesn’t fit, convert to UTF-8",
   "ui.toolErrorCard.binary": "Not a text file",
-  "ui.toolErrorCard.scan": "Scan, needs text recognition first",
+  "ui.toolErrorCard.scan": "No readable text, as in a scan: needs text recognition first",
   "ui.toolErrorCard.noText": "No text in the file",
   "ui.toolErrorCard.locked": "Has a password, remove it first",
   "ui.toolErrorCard.damaged": "Damaged, or of another type",

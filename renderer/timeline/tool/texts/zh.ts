@@ -74,7 +74,7 @@ export default {
   "ui.toolErrorCard.unread": "助手没有读完原文，未写入",
   "ui.toolErrorCard.encoding": "文件编码有问题，可转为 UTF-8",
   "ui.toolErrorCard.binary": "不是文本文件",
-  "ui.toolErrorCard.scan": "是扫描件，请先识别文字",
+  "ui.toolErrorCard.scan": "没有可读的文字（如扫描件），请先识别文字",
   "ui.toolErrorCard.noText": "文件里没有文字",
   "ui.toolErrorCard.locked": "有密码保护，请先取消密码",
   "ui.toolErrorCard.damaged": "文件已损坏，或类型不符",

@@ -74,7 +74,7 @@ export default {
   "ui.toolErrorCard.unread": "助手沒有讀完原文，未寫入",
   "ui.toolErrorCard.encoding": "檔案編碼有問題，可轉為 UTF-8",
   "ui.toolErrorCard.binary": "不是文字檔",
-  "ui.toolErrorCard.scan": "是掃描檔，請先辨識文字",
+  "ui.toolErrorCard.scan": "沒有可讀的文字（如掃描檔），請先辨識文字",
   "ui.toolErrorCard.noText": "檔案裡沒有文字",
   "ui.toolErrorCard.locked": "有密碼保護，請先取消密碼",
   "ui.toolErrorCard.damaged": "檔案已損壞，或類型不符",

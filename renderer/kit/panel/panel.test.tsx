@@ -27,6 +27,7 @@ test("closing a tab by its button or a middle click doesn't select it, and Tab r
     </PanelTabs>
   ))
   const close = page.getByRole("button", { name: "关闭标签页 附录" })
+  await page.getByRole("tab", { name: "附录" }).hover()
   await close.click()
   expect(document.activeElement).toBe(document.body)
   await page.getByRole("tab", { name: "附录" }).click({ button: "middle" })

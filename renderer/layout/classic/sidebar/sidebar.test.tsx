@@ -141,6 +141,7 @@ test("each step shows more sessions, focusing one prefetches its neighbors, and 
   await expect.element(page.getByRole("button", { name: "加载更多" })).not.toBeInTheDocument()
   page.getByRole("link", { name: "第 50 节" }).element().focus()
   expect(prefetch.mock.calls).toEqual([["第 50 节"], ["第 49 节"], ["第 51 节"]])
+  await page.getByRole("link", { name: "第 57 节" }).hover()
   await page.getByRole("button", { name: "归档" }).first().dblClick()
   expect(archive).toHaveBeenCalledOnce()
 })

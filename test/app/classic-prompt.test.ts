@@ -28,7 +28,7 @@ test("a prompt with an input method, mentions and attachments can be sent, answe
   await expect.poll(written).toBe("请看@章节/引言.md ")
 
   await dropFiles(editor, join(project, "章节"))
-  await page.getByText("无法添加这种文件").waitFor()
+  await page.getByText("无法添加文件夹").waitFor()
   await dropFiles(editor, join(project, "数据.csv"))
   await attachments.getByText("数据.csv").waitFor()
 

@@ -24,6 +24,8 @@ test("a tap clicks what was there before the finger made it hovered", async () =
     </>
   ))
   const button = document.querySelector(".hidden")!
+  // An earlier test may have left the mouse there.
+  await mouse.move({ x: innerWidth - 1, y: innerHeight - 1 })
   await tap(document.querySelector("svg")!)
   expect(clicks).toEqual(["open"])
   await tap(document.querySelector("label")!)

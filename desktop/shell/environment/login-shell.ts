@@ -5,6 +5,7 @@ import { spawn } from "node:child_process"
 import { userInfo } from "node:os"
 import { basename } from "node:path"
 import { removeRelativeFolders } from "#common/node/search-path.ts"
+import { currentSearchPath } from "#desktop/shell/environment/windows-search-path.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
 type Variables = Record<string, string>
@@ -14,7 +15,8 @@ const PROBE_TIMEOUT_MS = 5000
 /** Must run before the product's own variables are set, so that the shell's don't replace them. */
 export async function preferAppEnv(userDataPath: string) {
   const stateHome = process.env["XDG_STATE_HOME"] ?? userDataPath
-  const variables = process.platform === "win32" ? null : await loadShellEnv(loginShell())
+  const variables =
+    process.platform === "win32" ? { PATH: await currentSearchPath() } : await loadShellEnv(loginShell())
   Object.assign(process.env, variables, {
     KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY: "true",
     KESTRUNE_EXPERIMENTAL_FILEWATCHER: "true",

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
-import { parseFolders } from "#desktop/host/windows-folders.ts"
+import { parseRegistryExport } from "#common/node/windows-registry.ts"
 
 /** Writes a path with variables as `reg export` does, which breaks the lines after 80 characters. */
 function expandable(path: string) {
@@ -18,7 +18,7 @@ test("folders that OneDrive or the user has moved are found in the registry", ()
     `"{374DE290-123F-4565-9164-39C4925E467B}"="D:\\\\下载"`,
     ""
   ].join("\r\n")
-  expect(parseFolders(text)).toEqual({
+  expect(parseRegistryExport(text)).toEqual({
     Personal: "C:\\Users\\王 小明\\OneDrive - 清华大学\\文档",
     "{374DE290-123F-4565-9164-39C4925E467B}": "D:\\下载"
   })

@@ -22,6 +22,8 @@ export interface PtyProcess {
   /** Stops reading. The program blocks when it writes more. */
   readonly pause: () => void
   readonly resume: () => void
+  /** Releases what is left of the terminal after the program's exit. */
+  readonly close: () => void
 }
 
 export type Spawn = (file: string, args: readonly string[], options: SpawnOptions) => PtyProcess
@@ -33,6 +35,16 @@ export async function loadSpawn(platform = process.platform): Promise<Spawn> {
   return platform === "win32" ? spawnThroughLibrary(open) : spawnThroughDescriptor(open)
 }
 
+/** The parts of the library's terminal object that are used here. Only Windows has them. */
+interface WindowsTerminal {
+  readonly _agent?: {
+    readonly inSocket: Socket
+    readonly _pty: number
+    readonly _ptyNative: { readonly kill: (pty: number) => void }
+    readonly _conoutSocketWorker: { readonly dispose: () => void }
+  }
+}
+
 /**
  * Windows has no file descriptor for a terminal, and the library loses nothing there. But it reports the exit a second
  * late, and until then, everything sent to the program may crash the server.
@@ -41,8 +53,8 @@ const spawnThroughLibrary =
   (open: typeof LibrarySpawn): Spawn =>
   (file, args, { cwd, env, onData, onExit }) => {
     const child = open(file, [...args], { cwd, env })
-    const input = (child as unknown as { readonly _agent?: { readonly inSocket: Socket } })._agent?.inSocket
-    input?.on("error", () => {})
+    const { _agent: agent } = child as unknown as WindowsTerminal
+    agent?.inSocket.on("error", () => {})
     let size: readonly [cols: number, rows: number] | undefined
     let isRunning = false
     const applySize = () => {
@@ -70,7 +82,13 @@ const spawnThroughLibrary =
         applySize()
       },
       pause: () => child.pause(),
-      resume: () => child.resume()
+      resume: () => child.resume(),
+      // Otherwise, a "conhost.exe" and a thread stay. The library's own `kill` also ends processes by their ids, which may
+      // belong to other programs by now.
+      close: () => {
+        agent?._ptyNative.kill(agent._pty)
+        agent?._conoutSocketWorker.dispose()
+      }
     }
   }
 
@@ -87,7 +105,8 @@ const spawnThroughDescriptor =
       // The number of a closed file descriptor may have been reused for another file.
       resize: (cols, rows) => master._socket.destroyed || child.resize(cols, rows),
       pause: () => child.pause(),
-      resume: () => child.resume()
+      resume: () => child.resume(),
+      close: () => {}
     }
   }
 

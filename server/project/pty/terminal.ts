@@ -97,6 +97,7 @@ export class Terminal {
       await endTree(this.info.pid, { signal: "SIGHUP", graceMs })
     }
     await this.exited.promise
+    this.process.close()
   }
 
   /** The process id of an exited program may have been reused, but not while its session has other processes. */

@@ -3,7 +3,9 @@
 import { constants } from "node:os"
 import { Effect, Fiber, type PlatformError, Stream } from "effect"
 import { ChildProcess, type ChildProcessSpawner } from "effect/process"
+import { Shell } from "#server/project/shell/shell.ts"
 import { rootCause } from "#server/runtime/error/text.ts"
+import { hostOf } from "#server/runtime/file/path.ts"
 import { type AppProcess, sleepInSteps, stopProcess } from "#server/runtime/process/child-process.ts"
 import { markedEnvironment } from "#server/runtime/process/left-running.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
@@ -22,9 +24,18 @@ interface Watcher {
 function toStartError(error: PlatformError.PlatformError) {
   const { message } = rootCause(error)
   const isTooLong = /E2BIG|ENAMETOOLONG/.test(message)
-  const reason = isTooLong ? "It is too long. Write long texts into a file with another tool" : message
-  return new ToolCallError({ reason: "notStarted", message: `The command was not started: ${reason}` })
+  return notStarted(isTooLong ? "It is too long. Write long texts into a file with another tool" : message)
 }
+
+const notStarted = (reason: string) =>
+  new ToolCallError({ reason: "notStarted", message: `The command was not started: ${reason}` })
+
+/** Whether cmd.exe would run the command in the folder of Windows, because it can't work in one like "\\nas\papers". */
+const runsElsewhere = ({ options: { shell, cwd = "" } }: ChildProcess.StandardCommand) =>
+  typeof shell === "string" && Shell.toKind(shell) === "cmd" && hostOf(cwd, "win32") !== undefined
+
+const networkFolderReason =
+  "cmd.exe can't work in a network folder. The user can choose PowerShell as the shell in the settings, or connect the network folder as a drive and open it there"
 
 /** Returns the exit code, or the reason if the command was stopped. Interruption stops the command and its children. */
 export const runCommand = Effect.fnUntraced(function* (
@@ -32,6 +43,7 @@ export const runCommand = Effect.fnUntraced(function* (
   command: ChildProcess.StandardCommand,
   { canWrite, onOutput, stopWhen }: Watcher
 ) {
+  if (runsElsewhere(command)) return yield* notStarted(networkFolderReason)
   const { beforeFirstChange, afterStart, programsID } = yield* ToolWatch
   if (canWrite) yield* beforeFirstChange
   const child = yield* Effect.mapError(spawn(canWrite ? withMark(command, programsID()) : command), toStartError)

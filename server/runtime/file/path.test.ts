@@ -83,6 +83,8 @@ describe("on Windows", () => {
     ["C:/papers/a: b.md", "a: b.md"],
     [B`C:\papers\what?.md`, "what?.md"],
     [B`C:\papers\draft.`, "draft."],
+    [`C:\\papers\\${"论".repeat(256)}`, "论".repeat(256)],
+    [`C:\\papers\\${"论".repeat(255)}`, undefined],
     [B`C:\papers\console.tex`, undefined],
     [B`C:\论文\..\.git\第 1 章 (终稿).tex`, undefined],
     [B`\\nas\share\a.tex`, undefined]

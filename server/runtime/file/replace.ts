@@ -2,6 +2,7 @@
 
 import { dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
+import { MAX_NAME_LENGTH } from "#common/file-name/windows-name.ts"
 import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { findInvalidName } from "#server/runtime/file/path.ts"
@@ -64,7 +65,11 @@ const invalidNameError = (path: string, name: string) =>
     module: "FileSystem",
     method: "writeFile",
     pathOrDescriptor: path,
-    cause: new Error(`Windows has no files of the name "${name}"`)
+    cause: new Error(
+      name.length > MAX_NAME_LENGTH
+        ? `The name "${name.slice(0, 20)}…" has ${name.length} characters. Windows allows ${MAX_NAME_LENGTH}`
+        : `Windows has no files of the name "${name}"`
+    )
   })
 
 /** Deletes the file if it has the expected content. Returns false otherwise. */

@@ -86,9 +86,9 @@ const texts = {
   you: { en: "You    ", zh: "你     ", zht: "你     " },
   agent: { en: "Agent  ", zh: "助手   ", zht: "助手   " },
   fetchingElectron: {
-    en: "Fetching Electron, which shows the window (once; DESKTOP_HOST=chromium does without) ...",
-    zh: "正在下载用来显示窗口的 Electron（只需一次；设置 DESKTOP_HOST=chromium 可以不用它）……",
-    zht: "正在下載用來顯示視窗的 Electron（只需一次；設定 DESKTOP_HOST=chromium 可以不用它）……"
+    en: "Fetching Electron, which shows the window (once). To start without it: {command}",
+    zh: "正在下载用来显示窗口的 Electron（只需一次）。不用它启动：{command}",
+    zht: "正在下載用來顯示視窗的 Electron（只需一次）。不用它啟動：{command}"
   },
   fetched: {
     en: "{got} of {all} MB, {minutes} min left",
@@ -126,9 +126,9 @@ const texts = {
     zht: "Electron 沒有開啟視窗，上面是它最後的輸出。"
   },
   usingBrowser: {
-    en: "The window opens in the installed browser instead. DESKTOP_HOST=electron tries Electron again.",
-    zh: "现在改用已安装的浏览器显示窗口。设置 DESKTOP_HOST=electron 可以再试 Electron。",
-    zht: "現在改用已安裝的瀏覽器顯示視窗。設定 DESKTOP_HOST=electron 可以再試 Electron。"
+    en: "The window opens in the installed browser instead. To try Electron again: {command}",
+    zh: "现在改用已安装的浏览器显示窗口。再试 Electron：{command}",
+    zht: "現在改用已安裝的瀏覽器顯示視窗。再試 Electron：{command}"
   },
   choiceNotKept: {
     en: "This choice can't be kept, so the next start makes it anew: {reason}",
@@ -176,3 +176,11 @@ export const language = !locale.startsWith("zh") ? "en" : /Hant|TW|HK|MO/.test(l
  */
 export const say = (key, values = {}) =>
   texts[key][language].replace(/{(\w+)}/g, (_, name) => String(values[name] ?? ""))
+
+/**
+ * Returns the command that starts the program on the named host. On Windows, it works in cmd.exe and in PowerShell.
+ *
+ * @param {"chromium" | "electron"} host
+ */
+export const startCommand = (host) =>
+  process.platform === "win32" ? `cmd /c "set DESKTOP_HOST=${host}&& npm start"` : `DESKTOP_HOST=${host} npm start`

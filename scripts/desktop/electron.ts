@@ -6,7 +6,7 @@ import { join } from "node:path"
 import { findBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
 import { runApp } from "#scripts/desktop/run-app.ts"
 import { endTree, hasGroups } from "#server/runtime/process/tree.ts"
-import { say } from "../texts.mjs"
+import { say, startCommand } from "../texts.mjs"
 
 /** The `electron` package uses the same variable. */
 const ownFolder = process.env["ELECTRON_OVERRIDE_DIST_PATH"]
@@ -66,7 +66,7 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
 const isFetched = () => Boolean(ownFolder) || (existsSync(electronProgram) && existsSync(join(folder, "../path.txt")))
 
 function fetchElectron() {
-  console.error(say("fetchingElectron"))
+  console.error(say("fetchingElectron", { command: startCommand("chromium") }))
   // npm uses the proxy of the environment as well.
   const env = { ...process.env, NODE_USE_ENV_PROXY: "1" }
   const script = join(import.meta.dirname, "fetch-electron.ts")

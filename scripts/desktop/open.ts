@@ -10,7 +10,7 @@ import { displayBackend, userDataFolder } from "#scripts/desktop/user-data.ts"
 import type { run } from "#scripts/run.ts"
 import { installMissing } from "#scripts/system-packages.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
-import { say } from "../texts.mjs"
+import { say, startCommand } from "../texts.mjs"
 
 const root = join(import.meta.dirname, "../..")
 // The terminals of some editors set this variable, which would make Electron run as plain Node.
@@ -37,7 +37,7 @@ export async function openDesktop(args: string[], { folder = root, servePages }:
     const code = await openOnElectron(appArgs, appEnv)
     if (code !== undefined) return code
     if (env["DESKTOP_HOST"] === "electron") return 1
-    if (findBrowser()) console.error(say("usingBrowser"))
+    if (findBrowser()) console.error(say("usingBrowser", { command: startCommand("electron") }))
   }
   if (!(await installMissing("browser"))) return 1
   if (!hasDisplay()) console.error(say("unseenWindow"))

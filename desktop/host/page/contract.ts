@@ -38,6 +38,8 @@ export type Listing = {
   multiple: boolean
   /** The initial value of the name field. */
   name: string
+  /** The top folders of the drives, on Windows only. */
+  drives: string[]
   problem: string
   texts: Record<"cancel" | "up" | "location" | "name" | "newFolder" | "empty", string>
 }

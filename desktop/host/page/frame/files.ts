@@ -12,7 +12,7 @@ export async function browse(box: string, listing: Listing): Promise<FileDialogS
 }
 
 async function createDialog(box: string, first: Listing) {
-  const { texts, title, wants, multiple } = first
+  const { texts, title, wants, multiple, drives } = first
   let currentListing = first
   let step = Promise.withResolvers<FileDialogStep>()
   let cancelled = false
@@ -74,6 +74,9 @@ async function createDialog(box: string, first: Listing) {
       "nav",
       {},
       element("button", { title: texts.up, ariaLabel: texts.up, onclick: () => go("..") }, icon("arrow-up")),
+      ...(drives.length > 1 ? drives : []).map((drive) =>
+        element("button", { onclick: () => go(drive) }, drive.slice(0, 2))
+      ),
       locationField
     ),
     folderName,

@@ -7,9 +7,10 @@ import { setTimeout as sleep } from "node:timers/promises"
 
 const IN_USE_CODES = new Set(["EACCES", "EBUSY", "ENOTEMPTY", "EPERM"])
 const PAUSE_MS = 50
-const RETRIES = 40
-/** Fewer retries, because they block the whole process. */
-const SYNC_RETRIES = 10
+/** A limit of time, not of retries: each can take long on a busy computer. */
+const LIMIT_MS = 2000
+/** Shorter, because these retries block the whole process. */
+const SYNC_LIMIT_MS = 500
 
 /** Whether a retry may succeed. */
 export const isFileInUse = (error: unknown, platform = process.platform) =>
@@ -17,15 +18,16 @@ export const isFileInUse = (error: unknown, platform = process.platform) =>
 
 /** Whether another program, such as Word, has the file open, and not only for a moment. `error` comes after the retries. */
 export const isOpenElsewhere = (error: unknown, platform = process.platform) =>
-  platform === "win32" && (error as NodeJS.ErrnoException).code === "EBUSY"
+  platform === "win32" && (error as NodeJS.ErrnoException | undefined)?.code === "EBUSY"
 
-/** Retries for two seconds, and then fails with the original error. */
+/** Retries for two seconds after the first failure, and then fails with the last error. */
 export async function retryWhileInUse<Result>(work: () => Promise<Result>, platform = process.platform) {
-  for (let retriesLeft = RETRIES; ; retriesLeft--) {
+  for (let end = Infinity; ;) {
     try {
       return await work()
     } catch (error) {
-      if (!isFileInUse(error, platform) || retriesLeft === 0) throw error
+      if (!isFileInUse(error, platform) || performance.now() > end) throw error
+      end = Math.min(end, performance.now() + LIMIT_MS)
     }
     await sleep(PAUSE_MS)
   }
@@ -47,11 +49,12 @@ export function requireMovable(file: PathLike, platform = process.platform) {
 
 /** A synchronous version, which retries for half a second. */
 export function retryWhileInUseSync<Result>(work: () => Result, platform = process.platform) {
-  for (let retriesLeft = SYNC_RETRIES; ; retriesLeft--) {
+  for (let end = Infinity; ;) {
     try {
       return work()
     } catch (error) {
-      if (!isFileInUse(error, platform) || retriesLeft === 0) throw error
+      if (!isFileInUse(error, platform) || performance.now() > end) throw error
+      end = Math.min(end, performance.now() + SYNC_LIMIT_MS)
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
   }

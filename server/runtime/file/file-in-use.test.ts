@@ -5,7 +5,7 @@ import { retryWhileInUse } from "#server/runtime/file/file-in-use.ts"
 
 it.effect.each<[string, NodeJS.Platform, number, boolean, number]>([
   ["EPERM", "win32", 3, true, 4],
-  ["EBUSY", "win32", Infinity, false, 41],
+  ["EBUSY", "win32", Infinity, false, 42],
   ["ENOENT", "win32", Infinity, false, 1],
   ["EPERM", "linux", 1, false, 1]
 ])("%s on %s, %d times: succeeds is %s after %d attempts", ([code, platform, refusals, succeeds, attempts]) =>

@@ -9,6 +9,5 @@ export const isFileInUse = (error: Error, platform = process.platform) => files.
 export const retryWhileInUse = <A, E extends Error, R>(work: Effect.Effect<A, E, R>, platform = process.platform) =>
   Effect.retry(work, {
     while: (error) => isFileInUse(error, platform),
-    schedule: Schedule.spaced("50 millis"),
-    times: 40
+    schedule: Schedule.upTo(Schedule.spaced("50 millis"), { duration: "2 seconds" })
   })

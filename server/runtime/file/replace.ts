@@ -6,7 +6,7 @@ import { MAX_NAME_LENGTH } from "#common/file-name/windows-name.ts"
 import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { findInvalidName } from "#server/runtime/file/path.ts"
-import { systemError } from "#server/runtime/file/system-error.ts"
+import { describeCause, systemError } from "#server/runtime/file/system-error.ts"
 import { isAbandoned, isTemporary, mayHoldOriginals, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
@@ -180,7 +180,7 @@ const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string>
 function describeError(path: string, error: PlatformError.PlatformError) {
   const { reason, cause } = error
   if (reason._tag === "BadArgument") return error
-  const description = cause instanceof Error ? cause.message.split(",")[0] : undefined
+  const description = describeCause(cause)
   const { _tag, module, method } = reason
   return PlatformError.systemError({ _tag, module, method, pathOrDescriptor: path, cause, description })
 }

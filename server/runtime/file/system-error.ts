@@ -1,4 +1,5 @@
 import { PlatformError } from "effect"
+import { isOpenElsewhere } from "#common/node/file-in-use.ts"
 
 /** Turns an error of Node into one like those of the platform's file functions. */
 export const systemError = (method: string, pathOrDescriptor: string) => (cause: unknown) =>
@@ -7,8 +8,15 @@ export const systemError = (method: string, pathOrDescriptor: string) => (cause:
     module: "FileSystem",
     method,
     pathOrDescriptor,
-    cause
+    cause,
+    description: describeCause(cause)
   })
+
+/** Says in words what the code of Windows means, because the model has to tell the user what to do. */
+export function describeCause(cause: unknown, platform = process.platform) {
+  if (isOpenElsewhere(cause, platform)) return "The file is open in another program, and has to be closed there first"
+  return cause instanceof Error ? cause.message.split(",")[0] : undefined
+}
 
 const tags: Readonly<Record<string, PlatformError.SystemErrorTag>> = {
   EACCES: "PermissionDenied",

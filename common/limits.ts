@@ -8,3 +8,6 @@ export const LONG_DATA_URL_LENGTH = 100_000
 
 /** Pages show no larger files, so the agent server doesn't send them. */
 export const MAX_SHOWN_BYTES = 32 * 1024 * 1024
+
+/** The maximum number of files that a conversation's panel lists. */
+export const MAX_LISTED_FILES = 500

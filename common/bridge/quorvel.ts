@@ -18,15 +18,13 @@ import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
 import type { CoinHistory } from "#common/cloud/coins.ts"
 import type { DocumentImportMode, DocumentImportResult } from "#common/cloud/import.ts"
 import type { PriceRow } from "#common/cloud/price.ts"
+import type { ListedFile } from "#common/records/file.ts"
 
-/** The maximum number of files that a folder's listing contains. */
-export const MAX_WORKSPACE_FILES = 500
-
-export interface WorkspaceFile {
-  path: string
+export interface ServedFile {
   name: string
-  size: number
-  modified: number
+  /** A web address, to be requested with these headers. */
+  address: string
+  headers: Record<string, string>
 }
 
 export const QUORVEL_REQUESTS = {
@@ -57,7 +55,7 @@ export const QUORVEL_REQUESTS = {
   "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
   "quorvel.managedWorkspace.list": scoped<() => string[]>("managed-workspace-list"),
   "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
-  "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
+  "quorvel.managedWorkspace.files": scoped<(directory: string) => readonly ListedFile[]>("managed-workspace-files"),
   "quorvel.managedWorkspace.read":
     scoped<(directory: string, path: string) => { type: "text"; content: string; encoding: "base64" }>(
       "managed-workspace-read"
@@ -65,6 +63,10 @@ export const QUORVEL_REQUESTS = {
   /** Returns false if the user has chosen no place. */
   "quorvel.managedWorkspace.save":
     scoped<(directory: string, path: string) => boolean | "file-in-use">("managed-workspace-save"),
+  /** The same for a file that only an agent server on another computer can read. */
+  "quorvel.managedWorkspace.saveFromServer": scoped<(file: ServedFile) => boolean | "file-in-use">(
+    "managed-workspace-save-from-server"
+  ),
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
   ...APPROVAL_REQUESTS,

@@ -85,7 +85,7 @@ export const createSdkForServer = <const Throws extends boolean = false>({
   })
 
 /** Returns the header with a server's credentials, or no header without a password. */
-export const authorization = ({ username, password }: ServerEntry) =>
+export const authorization = ({ username, password }: ServerEntry): Record<string, string> =>
   password ? { authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : {}
 
 /**

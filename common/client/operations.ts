@@ -13,7 +13,7 @@ import type { ConfigProblem } from "#common/records/config/problem.ts"
 import type { McpConfig } from "#common/records/config/server.ts"
 import type { ConsoleOrg, ConsoleState, ConsoleSwitch } from "#common/records/console.ts"
 import type { GlobalStreamItem, StreamItem } from "#common/records/event.ts"
-import type { EntryType, FileContent, FileNode, FileStatus, LegacyMatch } from "#common/records/file.ts"
+import type { EntryType, FileContent, FileNode, FileStatus, ListedFile, LegacyMatch } from "#common/records/file.ts"
 import type { FormatterStatus, LspStatus } from "#common/records/lsp.ts"
 import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/records/mcp.ts"
 import type { ModelRef, Part, StoredMessage } from "#common/records/message.ts"
@@ -201,6 +201,7 @@ export const operations = {
   },
   file: {
     list: inFolder("GET", "/file").query<{ path: string }>("path").answers<List<FileNode>>(),
+    newest: inFolder("GET", "/file/newest").answers<List<ListedFile>>(),
     read: inFolder("GET", "/file/content").query<{ path: string }>("path").answers<FileContent>(),
     status: inFolder("GET", "/file/status").answers<List<FileStatus>>()
   },

@@ -69,6 +69,17 @@ export const FileNode = Schema.Struct({
 }).annotate({ identifier: "FileNode" })
 export type FileNode = typeof FileNode.Type
 
+/** The path is relative to the folder that was listed, with slashes. */
+export const ListedFile = Schema.Struct({
+  path: Schema.String,
+  name: Schema.String,
+  /** In bytes. */
+  size: Schema.Natural,
+  /** The time of the last change, in milliseconds. */
+  modified: Schema.Number
+}).annotate({ identifier: "ListedFile" })
+export type ListedFile = typeof ListedFile.Type
+
 const FilePatch = Schema.Struct({
   oldFileName: Schema.String,
   newFileName: Schema.String,

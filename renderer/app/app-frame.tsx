@@ -6,6 +6,7 @@ import { Portal } from "solid-js/web"
 import { noticeMissingGit } from "#renderer/app/missing-git.ts"
 import { rememberSeenVersion } from "#renderer/app/release/seen-version.ts"
 import { Titlebar } from "#renderer/app/titlebar/titlebar.tsx"
+import { useServerDialog } from "#renderer/dialogs/server/command.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -21,7 +22,7 @@ import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 import { useServerBundle } from "#renderer/sync/server/server-choice.ts"
@@ -102,6 +103,12 @@ function LostConnection() {
   const sidebar = useShellSidebar()
   const key = useActiveServer()
   const bundle = useServerBundle({ server: () => server.find(key()) })
+  const openDialog = useServerDialog()
+  /** Set if the server answers, but doesn't accept the password that the user has saved. */
+  function refusedServer() {
+    const connection = bundle().sdk.server
+    return servers.health[key()]?.isRefused && connection.type === "http" ? connection : undefined
+  }
   function isLost() {
     if (sidebar?.switchesAccount()) return false
     const stream = bundle().sdk.streamStatus()
@@ -113,7 +120,16 @@ function LostConnection() {
     <Show when={staysLost()}>
       <div data-component="lost-connection" role="alert">
         <Icon name="circle-alert" />
-        <span>{t("app.server.lost")}</span>
+        <span>
+          {refusedServer() ? t("app.server.refused", { server: serverName(refusedServer()) }) : t("app.server.lost")}
+        </span>
+        <Show when={refusedServer()}>
+          {(refused) => (
+            <Button variant="ghost" size="compact" onClick={() => void openDialog(refused())}>
+              {t("app.server.changePassword")}
+            </Button>
+          )}
+        </Show>
         <Show when={bundle().sdk.server.type === "sidecar"}>
           <Button variant="ghost" size="compact" onClick={() => restart(bundle().sdk.server)}>
             {t("error.page.action.restart")}

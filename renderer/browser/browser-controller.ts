@@ -22,8 +22,10 @@ export interface ResearchPanelInput {
   scope: string
   /** Undefined for a draft. */
   sessionID: string | undefined
-  /** Downloads are saved in this folder. */
+  /** Downloads are saved in this folder, or if it is empty, in the user's folder for downloads. */
   projectDirectory: string
+  /** The name of the other computer on which the conversation's files are. */
+  computer?: string | undefined
   /** The page to show. If empty, the tabs stay as they are. */
   url: string
 }

@@ -41,7 +41,7 @@ function Canvas(props: CanvasProps) {
       </Show>
       <BrowserTabs />
       <Show when={state.showsDownloads}>
-        <BrowserDownloads projectDirectory={props.projectDirectory} />
+        <BrowserDownloads projectDirectory={props.projectDirectory} computer={props.computer} />
       </Show>
       <PageProblem />
       <Viewport />

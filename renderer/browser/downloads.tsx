@@ -1,7 +1,7 @@
 import { For, Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { HOME_DOWNLOAD_FOLDER, WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
-import { useResearchPanel } from "#renderer/browser/browser-controller.ts"
+import { type ResearchPanelInput, useResearchPanel } from "#renderer/browser/browser-controller.ts"
 import { focusDownloadsButton } from "#renderer/browser/toolbar.tsx"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
@@ -20,7 +20,7 @@ const ICONS: Record<ResearchDownloadItem["state"], IconName> = {
   failed: "circle-alert"
 }
 
-export function BrowserDownloads(props: { projectDirectory: string }) {
+export function BrowserDownloads(props: Pick<ResearchPanelInput, "projectDirectory" | "computer">) {
   const { t } = useLanguage()
   const { state, update } = useResearchPanel()
   const items = () => state.page.downloads
@@ -40,6 +40,9 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
         </Show>
         <ToolButton icon="close" label={t("quorvel.browser.downloads.close")} onClick={close} />
       </header>
+      <Show when={props.computer}>
+        {(computer) => <p>{t("quorvel.browser.downloads.elsewhere", { computer: computer(), folder: folder() })}</p>}
+      </Show>
       <Show when={items().length > 0} fallback={<p>{t("quorvel.browser.downloads.empty", { folder: folder() })}</p>}>
         <ul>
           <For each={items()}>

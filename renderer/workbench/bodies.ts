@@ -19,7 +19,10 @@ export interface WorkbenchBodies {
 
 export interface BrowserBodyProps {
   scope: string
+  /** Where downloads are saved. Empty if the conversation has no folder on this computer. */
   projectDirectory: string
+  /** The name of the other computer on which the conversation's files are. */
+  computer: string | undefined
   url: string
   /** The browser's controls are rendered into this element. */
   toolbar: HTMLElement | undefined

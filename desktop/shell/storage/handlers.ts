@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs"
 import { basename } from "node:path"
-import { type BrowserWindow, shell } from "electron"
+import { type BrowserWindow, net, shell } from "electron"
+import { windowsName } from "#common/file-name/windows-name.ts"
 import { isOpenElsewhere } from "#common/node/file-in-use.ts"
 import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
@@ -15,6 +16,22 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
   function notifyOtherWindows(caller: Caller, store: string, key: string, value: string | null) {
     for (const window of windows())
       if (window !== caller.window) pushEvent(window, "onStoreChanged", { store, key, value })
+  }
+
+  /** Returns false if the user has chosen no place. */
+  async function saveCopy({ window, folder: checkToken }: Caller, name: string, read: () => Promise<Response>) {
+    checkToken()
+    const { canceled, filePath } = await dialogs.showSaveDialog(window, { defaultPath: windowsName(name) })
+    checkToken()
+    if (canceled) return false
+    // A plain copy to a full disk would replace the user's file by an incomplete one.
+    try {
+      await saveResponse(await read(), filePath, checkToken)
+      return true
+    } catch (error) {
+      if (isOpenElsewhere(error)) return "file-in-use"
+      throw error
+    }
   }
 
   return {
@@ -58,21 +75,12 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
     "quorvel.managedWorkspace.inspect": (_, directory) => workspaces().inspect(directory),
     "quorvel.managedWorkspace.files": (_, directory) => workspaces().files(directory),
     "quorvel.managedWorkspace.read": (_, directory, path) => workspaces().read(directory, path),
-    async "quorvel.managedWorkspace.save"({ window, folder: checkToken }, directory, path) {
+    async "quorvel.managedWorkspace.save"(caller, directory, path) {
       const file = await workspaces().resolveFile(directory, path)
-      checkToken()
-      const { canceled, filePath } = await dialogs.showSaveDialog(window, { defaultPath: basename(file) })
-      checkToken()
-      if (canceled) return false
-      // A plain copy to a full disk would replace the user's file by an incomplete one.
-      try {
-        await saveResponse(new Response(await openAsBlob(file)), filePath, checkToken)
-        return true
-      } catch (error) {
-        if (isOpenElsewhere(error)) return "file-in-use"
-        throw error
-      }
+      return saveCopy(caller, basename(file), async () => new Response(await openAsBlob(file)))
     },
+    "quorvel.managedWorkspace.saveFromServer": (caller, { name, address, headers }) =>
+      saveCopy(caller, name, () => net.fetch(address, { headers, credentials: "omit" })),
     async "quorvel.managedWorkspace.reveal"({ folder: checkToken }, directory, path) {
       const target = await (path ? workspaces().resolveFile(directory, path) : workspaces().resolveFolder(directory))
       checkToken()

@@ -1,19 +1,13 @@
 // Creates folders for conversations without a project, and gives pages limited access to a conversation's files.
 
 import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
-import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { basename, dirname, isAbsolute, join, resolve } from "node:path"
+import { listNewestFiles, readOrSkip } from "#common/node/newest-files.ts"
 import { isInside } from "#desktop/shell/files/path.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { ACCOUNTS_FOLDER, WORKSPACES_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 
-const MAX_DEPTH = 5
-/**
- * At most this many files are read, and the newest of them are listed, so that the agent's latest files are included.
- */
-const MAX_WALKED_FILES = 10_000
 const MAX_PREVIEW_BYTES = 50 * 1024 * 1024
-const SKIPPED_FOLDERS = new Set(["node_modules", "__pycache__", "venv"])
 
 /** `root` is the folder of an account, or the user data folder if there are no accounts. */
 export function createManagedWorkspaces(root: string) {
@@ -36,7 +30,7 @@ export function createManagedWorkspaces(root: string) {
 
   /** Returns the folders that were created for conversations. */
   async function list() {
-    const entries = await ignoreMissing(workspaces, readdir(workspaces, { withFileTypes: true }))
+    const entries = await readOrSkip(workspaces, readdir(workspaces, { withFileTypes: true }), logUnreadable)
     return (entries ?? []).filter((entry) => entry.isDirectory()).map(({ name }) => join(workspaces, name))
   }
 
@@ -66,41 +60,11 @@ export function createManagedWorkspaces(root: string) {
     return file
   }
 
-  async function files(folder: string) {
-    const top = await resolveFolder(folder)
-    const isPermitted = await createAccessCheck()
-    const found: WorkspaceFile[] = []
-    const folders = [{ directory: top, depth: 0 }]
-    // Breadth first, so that files missing from the list of a huge folder are deep ones. Links count neither as files
-    // nor as folders, so every path here is a real path.
-    for (const { directory, depth } of folders) {
-      const entries = await ignoreMissing(directory, readdir(directory, { withFileTypes: true }))
-      if (!entries && depth === 0) throw new Error("Not a directory")
-      const shown = (entries ?? []).filter(
-        ({ name }) => !name.startsWith(".") && !SKIPPED_FOLDERS.has(name) && isPermitted(join(directory, name))
-      )
-      const files = shown.filter((entry) => entry.isFile()).slice(0, MAX_WALKED_FILES - found.length)
-      const described = await Promise.all(files.map(({ name }) => describe(top, join(directory, name))))
-      found.push(...described.filter((file) => file !== undefined))
-      if (found.length === MAX_WALKED_FILES) break
-      if (depth === MAX_DEPTH) continue
-      for (const entry of shown)
-        if (entry.isDirectory()) folders.push({ directory: join(directory, entry.name), depth: depth + 1 })
-    }
-    return found.sort((a, b) => b.modified - a.modified).slice(0, MAX_WORKSPACE_FILES)
-  }
-
-  async function describe(top: string, path: string): Promise<WorkspaceFile | undefined> {
-    const status = await ignoreMissing(path, stat(path))
-    return (
-      status && {
-        path: relative(top, path).replaceAll(sep, "/"),
-        name: basename(path),
-        size: status.size,
-        modified: status.mtimeMs
-      }
-    )
-  }
+  const files = async (folder: string) =>
+    listNewestFiles(await resolveFolder(folder), {
+      isPermitted: await createAccessCheck(),
+      onUnreadable: logUnreadable
+    })
 
   async function read(folder: string, path: string) {
     const file = await resolveFile(folder, path)
@@ -111,13 +75,5 @@ export function createManagedWorkspaces(root: string) {
   return { ensure, list, inspect, resolveFolder, resolveFile, files, read }
 }
 
-/** Returns undefined for a file that has been deleted meanwhile, for example by a compile. */
-async function ignoreMissing<Value>(path: string, reading: Promise<Value>) {
-  try {
-    return await reading
-  } catch (error) {
-    if (!(error instanceof Error && "code" in error && error.code === "ENOENT"))
-      write("storage", "left an entry out of a workspace's files", { path, error }, "warn")
-    return undefined
-  }
-}
+const logUnreadable = (path: string, error: unknown) =>
+  write("storage", "left an entry out of a workspace's files", { path, error }, "warn")

@@ -38,8 +38,12 @@ export function ConnectionGate(props: GateProps) {
     <>
       <Switch>
         <Match when={reachability.state() === "reached"}>{props.children}</Match>
-        <Match when={reachability.state() === "unreachable"}>
-          <ConnectionError onRetry={reachability.retry} onServerSelected={choose} />
+        <Match when={reachability.state() === "unreachable" || reachability.state() === "refused"}>
+          <ConnectionError
+            isRefused={reachability.state() === "refused"}
+            onRetry={reachability.retry}
+            onServerSelected={choose}
+          />
         </Match>
       </Switch>
       <Show when={reachability.state() === "checking" || (reachability.state() === "reached" && !hasStarted())}>
@@ -51,11 +55,19 @@ export function ConnectionGate(props: GateProps) {
 
 const RETRY_MS = 1000
 
-function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) {
+interface ErrorProps {
+  /** The server has answered, but doesn't accept the saved password. */
+  isRefused: boolean
+  onRetry: () => void
+  onServerSelected: (key: ServerKey) => void
+}
+
+function ConnectionError(props: ErrorProps) {
   const server = useServer()
   const restart = useServerRestart()
   const { t } = useLanguage()
-  const textParts = () => t("app.server.unreachable", { server: "\0" }).split("\0")
+  const textParts = () =>
+    t(props.isRefused ? "app.server.refused" : "app.server.unreachable", { server: "\0" }).split("\0")
   const others = () => server.list().filter((other) => ServerConnection.key(other) !== server.key())
   const timer = setInterval(() => props.onRetry(), RETRY_MS)
   onCleanup(() => clearInterval(timer))
@@ -94,37 +106,39 @@ const CHECK_TIMEOUT_MS = 10_000
 /** Health checks are cached, so without a delay the loop would block the page. */
 const PAUSE_MS = 250
 
+type Outcome = "reached" | "unreachable" | "refused"
+
 /** Checks whether the current server has responded once, so that the interface can be shown. */
 function createReachabilityCheck() {
   const server = useServer()
   const check = useCheckServerHealth()
-  const [state, setState] = createSignal<"checking" | "reached" | "unreachable">("checking")
+  const [state, setState] = createSignal<"checking" | Outcome>("checking")
   let runningCheck: AbortController | undefined
   onCleanup(() => runningCheck?.abort())
 
   /** With `keepTrying`, a sidecar is asked again and again, because it may still be starting. */
-  async function isReachable(keepTrying: boolean, signal: AbortSignal) {
+  async function reach(keepTrying: boolean, signal: AbortSignal): Promise<Outcome> {
     const current = untrack(server.current)
-    if (!current) return true
+    if (!current) return "reached"
     while (!signal.aborted) {
-      if ((await check(current.http)).healthy) return true
-      if (!keepTrying || current.type === "http") break
+      const { healthy, isRefused } = await check(current.http)
+      if (healthy) return "reached"
+      if (current.type === "http") return isRefused ? "refused" : "unreachable"
+      if (!keepTrying) break
       await sleep(PAUSE_MS, signal)
     }
-    return false
+    return "unreachable"
   }
 
   async function run(keepTrying: boolean) {
     runningCheck?.abort()
     const controller = (runningCheck = new AbortController())
-    const isReached = await Promise.race([
-      isReachable(keepTrying, controller.signal),
-      sleep(CHECK_TIMEOUT_MS, controller.signal)
-    ])
+    const timeout = sleep(CHECK_TIMEOUT_MS, controller.signal).then((): Outcome => "unreachable")
+    const outcome = await Promise.race([reach(keepTrying, controller.signal), timeout])
     if (controller.signal.aborted) return
     controller.abort()
     runningCheck = undefined
-    setState(isReached ? "reached" : "unreachable")
+    setState(outcome)
   }
 
   void run(true)

@@ -4,6 +4,8 @@ const texts = {
   "app.server.unreachable": "Could not reach the assistant on “{{server}}”",
   "app.server.retrying": "Trying again…",
   "app.server.otherServers": "Other servers",
+  "app.server.refused": "“{{server}}” doesn’t accept the saved password.",
+  "app.server.changePassword": "Change password",
   "app.server.lost": "The connection to the assistant is lost. Trying again…",
   "app.git.missing": "The assistant’s changes can’t be undone",
   "app.git.missing.description": "Git was not found. Install it from {{address}}, then restart the app.",

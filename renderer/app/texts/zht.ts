@@ -7,6 +7,8 @@ export default {
   "app.server.unreachable": "無法連線到「{{server}}」上的助手",
   "app.server.retrying": "正在重試…",
   "app.server.otherServers": "其他伺服器",
+  "app.server.refused": "「{{server}}」不接受儲存的密碼。",
+  "app.server.changePassword": "更改密碼",
   "app.server.lost": "與助手的連線已中斷，正在重試…",
   "app.git.missing": "助手的修改將無法復原",
   "app.git.missing.description": "找不到 git。請從 {{address}} 下載安裝，然後重新啟動應用程式。",

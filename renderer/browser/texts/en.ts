@@ -32,6 +32,8 @@ const texts = {
   "quorvel.browser.downloads.title": "Downloads",
   "quorvel.browser.downloads.close": "Close downloads",
   "quorvel.browser.downloads.empty": "No downloads yet. Files that you load from a page are saved in “{{folder}}”.",
+  "quorvel.browser.downloads.elsewhere":
+    "This conversation’s files are on “{{computer}}”. Downloads are saved on this computer, in “{{folder}}”: attach one to a message to hand it to the assistant.",
   "quorvel.browser.downloads.completed": "Done",
   "quorvel.browser.downloads.failed": "Failed",
   "quorvel.browser.downloads.downloading": "Downloading",

@@ -34,6 +34,8 @@ export default {
   "quorvel.browser.downloads.title": "文献下载管理",
   "quorvel.browser.downloads.close": "收起文献下载",
   "quorvel.browser.downloads.empty": "暂无下载记录。点击网页中的下载按钮，文件会自动保存到“{{folder}}”文件夹。",
+  "quorvel.browser.downloads.elsewhere":
+    "这个对话的文件在“{{computer}}”上。网页中下载的文件保存在这台电脑的“{{folder}}”文件夹，添加到消息里就能交给助手。",
   "quorvel.browser.downloads.completed": "已完成",
   "quorvel.browser.downloads.failed": "失败",
   "quorvel.browser.downloads.downloading": "下载中",

@@ -34,6 +34,8 @@ export default {
   "quorvel.browser.downloads.title": "文獻下載管理",
   "quorvel.browser.downloads.close": "收起文獻下載",
   "quorvel.browser.downloads.empty": "暫無下載記錄。點擊網頁中的下載按鈕，檔案會自動儲存到「{{folder}}」資料夾。",
+  "quorvel.browser.downloads.elsewhere":
+    "這個對話的檔案在「{{computer}}」上。網頁中下載的檔案儲存在這台電腦的「{{folder}}」資料夾，加入訊息就能交給助手。",
   "quorvel.browser.downloads.completed": "已完成",
   "quorvel.browser.downloads.failed": "失敗",
   "quorvel.browser.downloads.downloading": "下載中",

@@ -15,7 +15,7 @@ import { useServer } from "#renderer/sync/server/list/server-connections.ts"
 
 /** A loopback address doesn't prove that a server is local: it may be a tunnel to another computer or a container. */
 const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
-  platform === "desktop" && ServerConnection.builtin(server) && ServerConnection.local(server) ? "native" : "server"
+  platform === "desktop" && ServerConnection.builtin(server) ? "native" : "server"
 
 /** `load` imports the dialog that browses the server's file system, as the first screen doesn't need it. */
 export function useDirectoryPicker(load = loadDialog) {

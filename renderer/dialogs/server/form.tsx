@@ -139,13 +139,8 @@ function useServerPreview(typed: Accessor<string>) {
 
 /** A server that asks for a password also counts as an answer. */
 async function isServerAt(url: string, fetch: Fetch) {
-  let wantsPassword = false
-  const fetchAnonymously: Fetch = async (request) => {
-    // "omit" also keeps the browser from showing its own password dialog.
-    const response = await fetch(new Request(request, { credentials: "omit" }))
-    wantsPassword ||= response.status === 401
-    return response
-  }
-  const { healthy } = await checkServerHealth({ url }, fetchAnonymously, PREVIEW_TIMEOUT_MS)
-  return healthy || wantsPassword
+  // "omit" also keeps the browser from showing its own password dialog.
+  const fetchAnonymously: Fetch = (request) => fetch(new Request(request, { credentials: "omit" }))
+  const { healthy, isRefused } = await checkServerHealth({ url }, fetchAnonymously, PREVIEW_TIMEOUT_MS)
+  return healthy || isRefused === true
 }

@@ -23,19 +23,21 @@ interface Options {
   onSelect?: () => void
   /** Whether to switch to an added server. True unless given. */
   navigateOnAdd?: boolean
+  /** Begins with the form of this server, and calls `onSelect` when it is left. */
+  edit?: HttpConnection | undefined
 }
 
-type Problem = "dialog.server.add.error" | "dialog.server.edit.taken"
+type Problem = "dialog.server.add.error" | "dialog.server.add.refused" | "dialog.server.edit.taken"
 type Mode = { name: "list" | "add" } | { name: "edit"; entry: HttpConnection }
 
-export function useServerManagementController({ onSelect, navigateOnAdd = true }: Options = {}) {
+export function useServerManagementController({ onSelect, navigateOnAdd = true, edit }: Options = {}) {
   const server = useServer()
   const { servers } = useGlobal()
   const tabs = useTabs()
   const { t } = useLanguage()
   const { defaultKey, setDefault } = useDefaultServer()
   const switchTo = useServerSwitch()
-  const isUsable = useServerCheck()
+  const findProblem = useServerCheck()
   const { wslServers } = usePlatform()
   const report = useRequestFailure()
   const [mode, setMode] = createSignal<Mode>({ name: "list" })
@@ -51,7 +53,8 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     set({ ...fieldsOf(next.name === "edit" ? next.entry : undefined), busy: false })
     setMode(next)
   }
-  const resetForm = () => enterMode({ name: "list" })
+  const resetForm = () => (edit ? onSelect?.() : enterMode({ name: "list" }))
+  if (edit) enterMode({ name: "edit", entry: snapshot(edit) })
 
   async function submitForm() {
     const current = mode()
@@ -67,9 +70,9 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     if (formerKey && formerKey !== key && server.find(key)) return set({ problem: "dialog.server.edit.taken" })
 
     set({ busy: true })
-    const isAccepted = await isUsable(entry)
+    const problem = await findProblem(entry)
     if (thisVisit !== visitCount) return
-    if (!isAccepted) return set({ busy: false, problem: "dialog.server.add.error" })
+    if (problem) return set({ busy: false, problem })
 
     resetForm()
     if (formerKey && formerKey !== key && server.isRemovable(formerKey)) return moveServer(formerKey, entry)
@@ -133,6 +136,10 @@ function useServerCheck() {
   const check = useCheckServerHealth()
   const { general } = useSettings()
   const { fetch } = usePlatform()
-  return async ({ http }: HttpConnection) =>
-    (await check(http)).healthy && (general.newLayoutDesigns() || (await detectServerProtocol(http, fetch)) === "v1")
+  return async ({ http }: HttpConnection): Promise<Problem | undefined> => {
+    const { healthy, isRefused } = await check(http)
+    if (isRefused) return "dialog.server.add.refused"
+    const isUsable = healthy && (general.newLayoutDesigns() || (await detectServerProtocol(http, fetch)) === "v1")
+    return isUsable ? undefined : "dialog.server.add.error"
+  }
 }

@@ -18,10 +18,10 @@ interface ServerRowProps extends ParentProps {
   dimmed?: boolean
 }
 
-export function ServerHealthIndicator(props: { health?: Pick<HealthStatus, "healthy"> | undefined }) {
+export function ServerHealthIndicator(props: { health?: Omit<HealthStatus, "version"> | undefined }) {
   const { t } = useLanguage()
   const tone = () => (props.health ? (props.health.healthy ? "success" : "critical") : "neutral")
-  return <StatusDot tone={tone()} label={t(`server.health.${tone()}`)} />
+  return <StatusDot tone={tone()} label={t(`server.health.${props.health?.isRefused ? "refused" : tone()}`)} />
 }
 
 export function ServerRow(props: ServerRowProps) {

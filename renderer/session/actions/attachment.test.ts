@@ -9,6 +9,29 @@ const local: ServerConnection = { type: "sidecar", variant: "base", http: { url:
 
 const part = { id: "prt_1", messageID: "msg_1", sessionID: "ses_1", type: "file", mime: "text/plain" } as const
 
+test("an attachment from another computer is downloaded, since its path means another file here", async () => {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {})
+  onTestFinished(() => (click.mockRestore(), toasts().forEach(({ id }) => dismissToast(id))))
+  const revealPath = vi.fn(async () => true)
+  const lab: ServerConnection = { type: "http", displayName: "实验室", http: local.http }
+  const platform = createTestPlatform({ revealPath })
+  const { value: open } = await mountValue(
+    () =>
+      useAttachmentOpener(
+        () => lab,
+        async () => ""
+      ),
+    { platform }
+  )
+  open({ ...part, url: "data:image/png;base64,AA==", filename: "/论文/图.png" })
+  await expect.poll(() => click.mock.calls.length).toBe(1)
+  open({ ...part, url: "file:///论文/稿.tex", filename: "稿.tex" })
+  await expect
+    .poll(() => toasts().map(({ options }) => options().description))
+    .toEqual(["它在“实验室”上：/论文/稿.tex"])
+  expect(revealPath).not.toHaveBeenCalled()
+})
+
 test.for([
   ["file:///%E8%AE%BA%E6%96%87/a%20b.tex?start=1", "a b.tex", ["reveal /论文/a b.tex"]],
   ["file:///C:/论文/100%.tex", "100%.tex", ["reveal C:/论文/100%.tex"]],

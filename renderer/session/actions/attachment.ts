@@ -7,7 +7,7 @@ import { downloadAddress } from "#renderer/platform/download.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { type ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { pathFromServer } from "#renderer/sync/server/path.ts"
 
 /**
@@ -31,8 +31,13 @@ export function useAttachmentOpener(server: Accessor<ServerConnection>, loadURL:
     if (scheme === "data:" || scheme === "blob:") return downloadAddress(url, name)
     // Browsers don't download from another origin but navigate to it, so such a link is opened outside.
     if (scheme === "http:" || scheme === "https:") return platform.openExternal(url)
-    const description = path ? t("session.attachment.notFound", { path }) : t("session.attachment.refused")
-    showToast({ variant: "error", title: t("session.attachment.failed"), description })
+    showToast({ variant: "error", title: t("session.attachment.failed"), description: reasonFor(path, namedPath) })
+  }
+
+  function reasonFor(path: string | undefined, namedPath: string | undefined) {
+    if (path) return t("session.attachment.notFound", { path })
+    if (!namedPath) return t("session.attachment.refused")
+    return t("session.attachment.elsewhere", { computer: serverName(server()), path: namedPath })
   }
 
   return (attachment: FilePart) => void open(attachment).catch(report)

@@ -15,10 +15,8 @@ import { usePaletteCommand } from "#renderer/session/palette.tsx"
 import { useQueryText } from "#renderer/session/route/query.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
-import { useSDK } from "#renderer/sync/sdk.ts"
 
 export function NewSessionPage() {
-  const sdk = useSDK()
   const query = useQueryText()
   const prompt = usePrompt()
   const { newSessionHeader } = useInterfaceSlots()
@@ -28,12 +26,7 @@ export function NewSessionPage() {
   // This page has no panel that could show a file, so the chosen file is attached to the prompt.
   const search = useFileSearchCommand(usePaletteCommand((path) => prompt.context.add({ type: "file", path })))
   useCommand().register("file-search", () => [search()])
-  announceQuorvelBrowserSession(() => ({
-    id: undefined,
-    directory: sdk().directory,
-    draftID: query("draftId"),
-    serverURL: sdk().url
-  }))
+  announceQuorvelBrowserSession(() => ({ id: undefined, draftID: query("draftId") }))
 
   return (
     <SessionPanelFrame>

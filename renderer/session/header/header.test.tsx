@@ -4,6 +4,7 @@ import { SettingsProvider, useSettings } from "#renderer/platform/settings/setti
 import { SessionHeader } from "#renderer/session/header/header.tsx"
 import { serverStatusTone, type StatusFacts } from "#renderer/session/header/tone.ts"
 import { registerTitlebarMount } from "#renderer/state/titlebar.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { pageOn } from "#renderer/test/state.tsx"
@@ -49,6 +50,7 @@ test("the status card exists only while it is open", async () => {
 })
 
 test("in the classic design, the program chosen from the menu opens the folder and becomes the default", async () => {
+  vi.spyOn(ServerConnection, "builtin").mockReturnValue(true)
   const { server, openPath } = await openHeader({ classic: true })
   await page.getByRole("button", { name: "选择打开方式" }).click()
   await page.getByRole("menuitemradio", { name: "VS Code" }).click()

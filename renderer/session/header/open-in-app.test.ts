@@ -2,12 +2,18 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useOpenInApp } from "#renderer/session/header/open-in-app.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
 import { connectedTo } from "#renderer/test/sync.tsx"
 
-async function open(abilities: Partial<Platform>, { disk = createDisk(), url = "http://127.0.0.1:1" } = {}) {
+const http = { url: "http://127.0.0.1:1" }
+const own: ServerConnection = { type: "sidecar", variant: "base", http }
+const ubuntu: ServerConnection = { type: "sidecar", variant: "wsl", distro: "Ubuntu", label: "WSL", http }
+const tunnel: ServerConnection = { type: "http", http }
+
+async function open(abilities: Partial<Platform>, { disk = createDisk(), connection = own } = {}) {
   const platform = createTestPlatform({ fetch: () => new Promise(() => {}), ...abilities }, disk)
-  const wrapper = connectedTo({ connection: { type: "http", http: { url } }, directory: "/论文" })
+  const wrapper = connectedTo({ connection, directory: "/论文" })
   return mountValue(() => useOpenInApp(() => "/论文"), { platform, wrapper })
 }
 
@@ -37,9 +43,16 @@ test("a double click opens the folder once, and after an error the button works 
   expect(toasts().map(({ options }) => options().description)).toEqual(["找不到文件夹"])
 })
 
-test("a folder on another computer is not opened", async () => {
+test.each([
+  [
+    "a Linux distribution is opened by its Windows path",
+    ubuntu,
+    [[String.raw`\\wsl.localhost\Ubuntu\论文`, undefined]]
+  ],
+  ["another computer isn't opened, even if a tunnel leads there", tunnel, []]
+])("a folder in %s", async (_, connection, expected) => {
   const openPath = vi.fn(async () => {})
-  const { value: apps } = await open({ openPath }, { url: "http://lab.invalid" })
+  const { value: apps } = await open({ openPath }, { connection })
   await apps.openDir("finder")
-  expect([apps.canOpen(), openPath.mock.calls]).toEqual([false, []])
+  expect([apps.canOpen(), openPath.mock.calls]).toEqual([expected.length > 0, expected])
 })

@@ -12,7 +12,8 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
-import { useServerBundle, useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { pathFromServer } from "#renderer/sync/server/path.ts"
+import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 
 interface OpenOption {
   id: AppIconName
@@ -45,8 +46,8 @@ export function useOpenInApp(directory: Accessor<string>) {
   const sdk = useServerSDK()
   const report = useRequestFailure()
   const { t } = useLanguage()
-  // Uses the server of the page, which may differ from the active one.
-  const bundle = useServerBundle({ server: () => sdk().server })
+  /** Undefined if the folder is on another computer. */
+  const localPath = () => pathFromServer(sdk().server, directory())
   const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })
   const [installedApps, setInstalledApps] = createSignal<readonly OpenOption[]>([])
   const [opening, setOpening] = createSignal(false)
@@ -56,7 +57,7 @@ export function useOpenInApp(directory: Accessor<string>) {
   const fileManager = (): OpenOption => ({ ...fileManagerApp(os), id: "finder", label: t(fileManagerApp(os).label) })
   const options = () => [fileManager(), ...installedApps()]
   const findApp = (id: string) => options().find((option) => option.id === id)
-  const canOpen = () => platform.platform === "desktop" && platform.openPath !== undefined && bundle().isLocal
+  const canOpen = () => platform.platform === "desktop" && platform.openPath !== undefined && localPath() !== undefined
 
   async function findInstalled() {
     const apps = openAppsForOS(os)
@@ -67,9 +68,10 @@ export function useOpenInApp(directory: Accessor<string>) {
   void findInstalled()
 
   async function openDir(id: string) {
-    if (opening() || !canOpen() || !directory()) return
+    const path = localPath()
+    if (opening() || !canOpen() || !path) return
     setOpening(true)
-    await platform.openPath?.(directory(), findApp(id)?.openWith).catch(report)
+    await platform.openPath?.(path, findApp(id)?.openWith).catch(report)
     setOpening(false)
   }
 

@@ -12,7 +12,6 @@ import { SessionRouteErrorBoundary } from "#renderer/session/route/boundary.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { useSDK } from "#renderer/sync/sdk.ts"
 
 const ClassicPanels = lazy(() => import("#renderer/session/page/classic-panels.tsx"))
 const ClassicStart = lazy(() => import("#renderer/session/draft/classic.tsx"))
@@ -20,18 +19,12 @@ const ClassicStart = lazy(() => import("#renderer/session/draft/classic.tsx"))
 export function Page(props: { serverKey: string }) {
   const { params } = useSessionLayout()
   const draftID = useDraftID()
-  const sdk = useSDK()
   const slots = useSessionSlots()
   const isClassic = !useSettings().general.newLayoutDesigns()
   const sessionID = createMemo(() => params.id)
   const sidePanel = createSidePanel()
   const conversation = createConversation(sessionID, sidePanel)
-  announceQuorvelBrowserSession(() => ({
-    id: params.id,
-    directory: sdk().directory,
-    draftID: params.id ? undefined : draftID(),
-    serverURL: sdk().url
-  }))
+  announceQuorvelBrowserSession(() => ({ id: params.id, draftID: params.id ? undefined : draftID() }))
 
   return (
     <>

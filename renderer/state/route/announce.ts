@@ -3,14 +3,20 @@
 import { type Accessor, createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
+import { useFolderElsewhere } from "#renderer/state/folder-elsewhere.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
 
 /**
  * Sends an event for each change and on request. When the owner is disposed, announces that no conversation is open.
  */
-export function announceQuorvelBrowserSession(conversation: Accessor<ShownConversation>) {
-  const shownConversation = createMemo(conversation, undefined, {
-    equals: (a, b) => JSON.stringify(a) === JSON.stringify(b)
-  })
+export function announceQuorvelBrowserSession(conversation: Accessor<Pick<ShownConversation, "id" | "draftID">>) {
+  const sdk = useSDK()
+  const elsewhere = useFolderElsewhere()
+  const shownConversation = createMemo(
+    () => ({ ...conversation(), directory: sdk().directory, serverURL: sdk().url, elsewhere: elsewhere() }),
+    undefined,
+    { equals: (a, b) => JSON.stringify(a) === JSON.stringify(b) }
+  )
   const announce = (detail: ShownConversation) => sendEvent("quorvel:session-changed", detail)
 
   createEffect(on(shownConversation, announce))

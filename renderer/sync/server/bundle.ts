@@ -8,7 +8,7 @@ import { snapshot } from "#renderer/kit/state.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import type { DirectoryData } from "#renderer/sync/directory/data.ts"
 import { createServerSyncContext, type ServerSync } from "#renderer/sync/mirror/server-mirror.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import type { ServerProjects } from "#renderer/sync/server/list/projects.ts"
 import type { ListedProject } from "#renderer/sync/server/list/record.ts"
 import { createServerSdkContext } from "#renderer/sync/server/sdk.ts"
@@ -60,8 +60,7 @@ export function createServerCtx(connection: ServerConnection, scope: ServerScope
     projects.rename(from, to)
   }
 
-  const isLocal = ServerConnection.local(connection)
-  return { queryClient, sdk, sync, isLocal, projects: { ...projects, list, recentlyClosed } }
+  return { queryClient, sdk, sync, projects: { ...projects, list, recentlyClosed } }
 }
 
 function enrich(sync: ServerSync, entry: Readonly<ListedProject>): LocalProject {

@@ -32,15 +32,9 @@ export const ServerConnection = {
     return connection.variant === "wsl" ? wslServerID(connection.distro) : LOCAL_SERVER_KEY
   },
 
-  /** Returns whether the server can read this computer's files. */
-  local(connection: ServerConnection | undefined) {
-    if (connection?.type !== "http") return connection?.variant === "base"
-    return loopbackHost.test(URL.parse(ServerConnection.key(connection))?.hostname ?? "")
-  },
-
   /**
-   * Returns whether it is the application's own server. Only that one knows the folders that the application creates
-   * for conversations without a project.
+   * Returns whether it is the application's own server. Only that one surely has the files of this computer: a loopback
+   * address may be the end of a tunnel to another one.
    */
   builtin: (connection: ServerConnection) => connection.type === "sidecar" && connection.variant === "base"
 }
@@ -60,5 +54,3 @@ export function serverName(connection: ServerConnection | undefined) {
 
 /** Two entries with the same key can share their requests. The key contains the password, so it must not be logged. */
 export const accessKey = ({ url, username = "", password = "" }: ServerEntry) => `${url}\n${username}\n${password}`
-
-const loopbackHost = /^(localhost|127(\.\d+){3}|\[::1\])$/

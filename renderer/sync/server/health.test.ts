@@ -24,7 +24,7 @@ test.each([
   ["second generation", json({ healthy: true, pid: 7 }), page, { healthy: true }, 1, "v2"],
   ["unhealthy", json({ healthy: false, pid: 7, version: "2" }), refused, { healthy: false, version: "2" }, 1, "v2"],
   ["without a process id", json({ healthy: true, pid: "7" }), json(1), { healthy: true }, 1, "v1"],
-  ["another password", locked, locked, { healthy: false }, 2, "v2"],
+  ["another password", locked, locked, { healthy: false, isRefused: true }, 1, "v2"],
   ["not reachable", refused, refused, { healthy: false }, 6, "v2"]
 ])(
   "the health and the protocol are detected for a server: %s",

@@ -12,6 +12,8 @@ import { type Fetch, readRecord } from "#renderer/sync/server/request.ts"
 export interface HealthStatus {
   readonly healthy: boolean
   readonly version?: string
+  /** The server has answered, but doesn't accept the user name and password. */
+  readonly isRefused?: boolean
 }
 
 const TIMEOUT_MS = 30_000
@@ -77,6 +79,7 @@ export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeo
     if (!firstGeneration.delete(server.url)) {
       const second = await readRecord(server, "/api/health", { fetch, signal })
       if (typeof second.record?.["healthy"] === "boolean") return healthStatus(second.record)
+      if (second.status === 401) return { healthy: false, isRefused: true }
       if (signal.aborted) break
     }
     const first = await readRecord(server, "/global/health", { fetch, signal })
@@ -84,6 +87,7 @@ export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeo
       firstGeneration.add(server.url)
       return healthStatus(first.record)
     }
+    if (first.status === 401) return { healthy: false, isRefused: true }
     if (attempt === RETRIES || !isRetryableTransportError(first.error)) break
     await sleep(RETRY_DELAY_MS * (attempt + 1), signal)
   }

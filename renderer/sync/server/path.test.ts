@@ -14,10 +14,13 @@ test.each([
   expect(pathFromServer(ubuntu, there)).toBe(here)
 })
 
-test("only paths of the same distribution and of Windows drives are converted", () => {
-  const other = String.raw`\\wsl$\Debian\home\li`
-  expect(pathOnServer(ubuntu, other)).toBe(other)
+test("WSL can't read another distribution's files, nor those of a network drive", () => {
+  for (const path of [String.raw`\\wsl$\Debian\home\li`, String.raw`\\nas\论文\a.docx`])
+    expect(pathOnServer(ubuntu, path)).toBeUndefined()
+})
+
+test("a server that was added by its address shares no files, even on loopback, where a tunnel may begin", () => {
   const lab: ServerConnection = { type: "http", http }
-  expect(pathOnServer(lab, "C:\\a")).toBe("C:\\a")
-  expect(pathFromServer(lab, "/home/li")).toBe("/home/li")
+  expect(pathOnServer(lab, "/home/li")).toBeUndefined()
+  expect(pathFromServer(lab, "/home/li")).toBeUndefined()
 })

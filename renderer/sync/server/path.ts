@@ -1,20 +1,29 @@
-// Converts paths between Windows and WSL, which mounts the drives of Windows under "/mnt".
+// Tells which path of this computer and which path of an agent server name the same file. Windows mounts the files of a
+// Linux distribution under "\\wsl.localhost", and the distribution mounts the drives of Windows under "/mnt".
 
-import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
-/** Returns the server's path for a file of this computer. */
+/**
+ * Returns whether programs of this computer can open the server's files. A server that was added by its address counts
+ * as another computer, even on loopback, where it may be the end of a tunnel.
+ */
+export const sharesFiles = (server: ServerConnection) => ServerConnection.builtin(server) || server.type === "sidecar"
+
+/** Returns the server's path for a file of this computer, or undefined if the server can't read it. */
 export function pathOnServer(server: ServerConnection, path: string) {
-  if (server.type !== "sidecar" || server.variant !== "wsl") return path
+  if (ServerConnection.builtin(server)) return path
+  if (server.type === "http") return undefined
   const slashPath = path.replaceAll("\\", "/")
   const [, drive, pathOnDrive] = /^([a-z]):(\/.*)$/i.exec(slashPath) ?? []
   if (drive && pathOnDrive) return `/mnt/${drive.toLowerCase()}${pathOnDrive}`
   const [, distro, linuxPath] = /^\/\/wsl(?:\.localhost|\$)\/([^/]+)(\/.*)$/i.exec(slashPath) ?? []
-  return linuxPath && distro?.toLowerCase() === server.distro.toLowerCase() ? linuxPath : path
+  return distro?.toLowerCase() === server.distro.toLowerCase() ? linuxPath : undefined
 }
 
-/** Returns this computer's path for a file of the server. */
+/** Returns this computer's path for a file of the server, or undefined if only the server can read it. */
 export function pathFromServer(server: ServerConnection, path: string) {
-  if (server.type !== "sidecar" || server.variant !== "wsl" || !path.startsWith("/")) return path
+  if (ServerConnection.builtin(server)) return path
+  if (server.type === "http" || !path.startsWith("/")) return undefined
   const [, drive, pathOnDrive] = /^\/mnt\/([a-z])(\/.*)?$/.exec(path) ?? []
   const windowsPath = drive ? `${drive.toUpperCase()}:${pathOnDrive ?? "/"}` : `//wsl.localhost/${server.distro}${path}`
   return windowsPath.replaceAll("/", "\\")

@@ -14,10 +14,10 @@ export async function readRecord(
   server: ServerEntry,
   url: string,
   { fetch, signal }: { fetch: Fetch | undefined; signal: AbortSignal }
-): Promise<{ record?: Fields; error?: unknown }> {
+): Promise<{ record?: Fields; error?: unknown; status?: number | undefined }> {
   try {
     const result = await transportFor(server, fetch).request({ method: "GET", url, signal })
-    if ("error" in result) return { error: result.error }
+    if ("error" in result) return { error: result.error, status: result.response?.status }
     const isJson = result.response.headers.get("content-type")?.includes("application/json")
     return isJson && isRecord(result.data) ? { record: result.data } : {}
   } catch (error) {

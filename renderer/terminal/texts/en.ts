@@ -16,6 +16,7 @@ const texts = {
   "terminal.textLost": "The terminal was not connected. What you just typed was not sent.",
   "terminal.reconnecting": "Reconnecting. Keys typed now are not sent.",
   "terminal.reconnecting.refused": "{{reason}} Reconnecting. Keys typed now are not sent.",
+  "terminal.fileElsewhere": "This file is on “{{computer}}”, and can’t be opened here.",
   "terminal.gone": "This terminal has ended.",
   "terminal.connectTicket.csrfError": "The server does not let this page connect.",
   "terminal.connectTicket.statusError": "The server answered with status {{status}}."

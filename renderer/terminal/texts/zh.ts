@@ -19,6 +19,7 @@ export default {
   "terminal.textLost": "终端未连接，刚才的输入没有发送。",
   "terminal.reconnecting": "正在重新连接，此时的输入不会发送。",
   "terminal.reconnecting.refused": "{{reason}}正在重新连接，此时的输入不会发送。",
+  "terminal.fileElsewhere": "这个文件在“{{computer}}”上，无法在这台电脑打开。",
   "terminal.gone": "这个终端已结束。",
   "terminal.connectTicket.csrfError": "服务器不允许此页面连接。",
   "terminal.connectTicket.statusError": "服务器返回状态 {{status}}。"

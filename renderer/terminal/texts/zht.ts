@@ -19,6 +19,7 @@ export default {
   "terminal.textLost": "終端機未連線，剛才的輸入沒有送出。",
   "terminal.reconnecting": "正在重新連線，此時的輸入不會送出。",
   "terminal.reconnecting.refused": "{{reason}}正在重新連線，此時的輸入不會送出。",
+  "terminal.fileElsewhere": "這個檔案在「{{computer}}」上，無法在這台電腦開啟。",
   "terminal.gone": "這個終端機已結束。",
   "terminal.connectTicket.csrfError": "伺服器不允許此頁面連線。",
   "terminal.connectTicket.statusError": "伺服器傳回狀態 {{status}}。"

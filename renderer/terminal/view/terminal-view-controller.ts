@@ -7,7 +7,10 @@ import { matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.t
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { decodeFilePath } from "#renderer/state/file/path.ts"
+import { useOpenPath } from "#renderer/state/open-path.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
 import type { ConnectionStatus } from "#renderer/terminal/connection/connection.ts"
 import { createRemote } from "#renderer/terminal/connection/remote.ts"
@@ -25,7 +28,10 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
   const platform = usePlatform()
   const settings = useSettings()
   const { t } = useLanguage()
-  const remote = createRemote(useSDK()(), useServerSDK()().server, id)
+  const { server } = useServerSDK()()
+  const sdk = useSDK()()
+  const remote = createRemote(sdk, server, id)
+  const openPath = useOpenPath()
   const { onConnected, recover, ...screen } = list.attach(id)
   const [widget, setWidget] = createSignal<Widget>()
   const [status, setStatus] = createSignal<ViewStatus>({ kind: "connecting" })
@@ -78,8 +84,11 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     )
 
   function openLink(url: string) {
-    if (URL.parse(url)?.protocol === "file:" && platform.openLocalFile) platform.openLocalFile(url)
-    else platform.openExternal(url)
+    const address = URL.parse(url)
+    if (address?.protocol !== "file:" || !platform.openLocalFile) return platform.openExternal(url)
+    if (ServerConnection.builtin(server)) return platform.openLocalFile(url)
+    if (openPath) return openPath(decodeFilePath(address.pathname))
+    showToast({ variant: "error", title: t("terminal.fileElsewhere", { computer: serverName(server) }) })
   }
 
   async function retry() {

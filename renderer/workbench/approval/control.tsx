@@ -19,9 +19,8 @@ import "./control.css"
 export function ApprovalControl() {
   const approval = useApproval()
   const server = useServerSDK()
-  const isLocal = () => server().server.type === "sidecar" && ServerConnection.local(server().server)
   return (
-    <Show when={isLocal() && approval()} keyed>
+    <Show when={ServerConnection.builtin(server().server) && approval()} keyed>
       {(approval) => <ApprovalMenu approval={approval} />}
     </Show>
   )

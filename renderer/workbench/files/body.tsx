@@ -11,7 +11,7 @@ import { useShell } from "#renderer/workbench/shell/shell-context.ts"
 import { accountKey } from "#renderer/workbench/shell/state/account.ts"
 
 export default function FilesBody() {
-  const { state, setState, openSessionDocument } = useShell()
+  const { state, setState, openSessionDocument, elsewhere } = useShell()
   const { quorvel } = usePlatform()
   const key = createMemo(() =>
     sessionFileKey(accountKey(state), state.conversationServerURL, state.projectDirectory, state.conversationID)
@@ -19,11 +19,12 @@ export default function FilesBody() {
   const activity = createSessionFileActivity(key)
   const documents = createConversationDocuments()
   return (
-    <Show when={quorvel?.managedWorkspace} fallback={<DesktopNeeded />}>
+    <Show when={elsewhere()?.files ?? quorvel?.managedWorkspace} fallback={<DesktopNeeded />}>
       {(bridge) => (
         <FilesPanel
           bridge={bridge()}
           directory={state.projectDirectory}
+          computer={elsewhere()?.computer}
           scope={key() + state.conversationDraftID}
           active={state.panel === "files" && !state.panelDetail}
           activity={activity()}

@@ -2,19 +2,21 @@ import { createComputed, createEffect, createMemo, on, untrack } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { onWindowReturn } from "#renderer/kit/window-return.ts"
-import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
+import type { FolderFiles, SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
 import { generatedPaths } from "#renderer/workbench/files/activity/generated.ts"
-import { createFolder, type FilesBridge } from "#renderer/workbench/files/folder.ts"
+import { createFolder } from "#renderer/workbench/files/folder.ts"
 import type { FileFilter } from "#renderer/workbench/shell/modules.ts"
 
 const COLLAPSE_ABOVE = 20
 
 export interface FilesPanelProps {
-  bridge: FilesBridge | undefined
+  bridge: FolderFiles | undefined
   directory: string
+  /** The name of the other computer on which the files are. Undefined if programs of this one can open them. */
+  computer?: string | undefined
   /** Changes with the conversation, the account and the server. */
   scope: string
   /** Whether the panel is visible. A hidden panel loads nothing. */
@@ -135,6 +137,7 @@ export function createFilesController(props: FilesPanelProps) {
     allCount: () => files().length + documents().length,
     hasQuery: () => searchText() !== "",
     active,
+    computer: () => props.computer,
     history: () => props.activity?.history,
     isLoading: () => folder() !== undefined && !folder()?.listing() && props.documents.length === 0,
     canReveal: () => props.bridge?.reveal !== undefined,

@@ -1,9 +1,10 @@
 import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import type { Part } from "#common/records/message.ts"
 import { createState } from "#renderer/kit/state.ts"
+import type { FolderFiles } from "#renderer/platform/event/session.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, textPart } from "#renderer/test/records.ts"
@@ -11,7 +12,6 @@ import { sessionFileKey } from "#renderer/workbench/files/activity/activity.ts"
 import { announceQuorvelSessionFiles, createSessionFileActivity } from "#renderer/workbench/files/activity/announce.tsx"
 import type { FilesPanelProps } from "#renderer/workbench/files/files-controller.ts"
 import { FilesPanel } from "#renderer/workbench/files/files-panel.tsx"
-import type { FilesBridge } from "#renderer/workbench/files/folder.ts"
 import type { FileFilter } from "#renderer/workbench/shell/modules.ts"
 
 const file = (path: string, size = 1) => ({ path, name: path.split("/").at(-1) ?? "", size, modified: 0 })
@@ -26,12 +26,12 @@ const wrote = (...paths: string[]) => ({
   runs: []
 })
 
-async function open(listing: WorkspaceFile[], given: Partial<FilesPanelProps> = {}) {
+async function open(listing: ListedFile[], given: Partial<FilesPanelProps> = {}) {
   const bridge = {
-    files: vi.fn<FilesBridge["files"]>(async () => structuredClone(listing)),
+    files: vi.fn<FolderFiles["files"]>(async () => structuredClone(listing)),
     inspect: async () => ({ managed: false }),
-    read: vi.fn<FilesBridge["read"]>(async () => content("a,b")),
-    save: vi.fn<FilesBridge["save"]>(async () => true)
+    read: vi.fn<FolderFiles["read"]>(async () => content("a,b")),
+    save: vi.fn<FolderFiles["save"]>(async () => true)
   }
   const base = { bridge, directory: "/论文", scope: "s", active: true, activity: wrote(), documents: [] }
   const [props, setProps] = createSignal({ ...base, onOpenDocument() {}, ...given })

@@ -1,18 +1,15 @@
 // Loads a conversation's folder and its files through the bridge.
 
 import { type Accessor, createComputed, createSignal, on } from "solid-js"
-import type { QuorvelApi } from "#common/bridge/bridge.ts"
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import type { ArtifactContent } from "#renderer/content/artifact/artifact-content.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { FolderFiles } from "#renderer/platform/event/session.ts"
 import { reconcileFiles } from "#renderer/workbench/files/list/arrange.ts"
 
-type Workspaces = QuorvelApi["managedWorkspace"]
-export type FilesBridge = Pick<Workspaces, "files" | "inspect" | "read" | "save"> & Partial<Pick<Workspaces, "reveal">>
-
 /** Belongs to one directory, so answers for another one can't arrive here. A reload keeps the previous listing. */
-export function createFolder(bridge: FilesBridge, directory: string) {
-  const [listing, setListing] = createSignal<{ files: readonly WorkspaceFile[]; managed: boolean }>()
+export function createFolder(bridge: FolderFiles, directory: string) {
+  const [listing, setListing] = createSignal<{ files: readonly ListedFile[]; managed: boolean }>()
   const [failed, setFailed] = createSignal(false)
   let [isReading, isStale] = [false, false]
 

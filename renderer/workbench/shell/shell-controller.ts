@@ -71,7 +71,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   // The name of the local library depends on the user's language.
   createComputed(on(() => language.t("desktop.local.library"), knowledge.load, { defer: true }))
 
-  followConversation(store, workspace, native)
+  const elsewhere = followConversation(store, workspace, native)
   registerLatexSessionSync({ state, native, t: language.t })
   const compiles = createCompileFollower(state, native)
   routeToolEvents(store, { workspace, latexTasks, compiles }, native)
@@ -109,6 +109,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
     native,
     language,
     workspace,
+    elsewhere,
     immersive: createImmersiveController(store, workspace, actions.hidePanel),
     knowledge,
     deletion: createLatexProjectDeletion({

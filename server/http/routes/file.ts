@@ -8,7 +8,16 @@ import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { guess } from "#common/encoding/encoding.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/records/file.ts"
+import { listNewestFiles } from "#common/node/newest-files.ts"
+import {
+  EntryType,
+  FileContent,
+  type FileMatch,
+  FileNode,
+  FileStatus,
+  LegacyMatch,
+  ListedFile
+} from "#common/records/file.ts"
 import { JsonRecord } from "#common/records/json-schema.ts"
 import { Folder, FolderMiddleware } from "#server/http/folder.ts"
 import { api, operation } from "#server/http/route.ts"
@@ -53,6 +62,12 @@ export const FileGroup = HttpApiGroup.make("file")
       query: FileQuery,
       success: Schema.Array(FileNode).annotate({ description: "Files and directories" })
     }).annotateMerge(operation("file.list", "List files", "List what a directory holds.")),
+    HttpApiEndpoint.get("newest", "/file/newest", {
+      query: WorkspaceRoutingQuery,
+      success: Schema.Array(ListedFile).annotate({ description: "Files, the newest first" })
+    }).annotateMerge(
+      operation("file.newest", "List the newest files", "The 500 files below the folder that were changed last.")
+    ),
     HttpApiEndpoint.get("content", "/file/content", {
       query: FileQuery,
       success: FileContent.annotate({ description: "File content" })
@@ -95,6 +110,15 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
         const absolute = resolve(directory, path)
         return { name: basename(path), path, absolute, type, ignored: isIgnored(absolute, type) }
       })
+    }),
+
+    newest: Effect.fn("FileHttpApi.newest")(function* () {
+      const { directory } = yield* Folder
+      const unreadable: { path: string; error: unknown }[] = []
+      const onUnreadable = (path: string, error: unknown) => void unreadable.push({ path, error })
+      const files = yield* Effect.promise(() => listNewestFiles(directory, { onUnreadable }))
+      if (unreadable.length > 0) yield* Effect.logWarning("left entries out of a folder's files", { unreadable })
+      return files
     }),
 
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {

@@ -2,7 +2,7 @@
 // through a symbolic link.
 
 import { join, relative, resolve, sep } from "node:path"
-import { Context, Effect, Layer, RcMap, type Scope } from "effect"
+import { Context, Effect, Layer, type PlatformError, RcMap, type Scope, type Stream } from "effect"
 import { compareNames } from "#common/file-name/name-order.ts"
 import type { FileEntry } from "#common/records/file.ts"
 import { resolveInside } from "#server/project/file/resolve-inside.ts"
@@ -17,6 +17,11 @@ type FolderFiles = Search["Service"] & {
   readonly read: (input: {
     readonly path: string
   }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
+  /** For files of any size. The stream ends after `size` bytes, also if the file grows meanwhile. */
+  readonly stream: (input: { readonly path: string }) => Effect.Effect<{
+    readonly content: Stream.Stream<Uint8Array, PlatformError.PlatformError>
+    readonly size: number
+  }>
   readonly size: (input: { readonly path: string }) => Effect.Effect<number>
   /** Directories first, then files, each by name. */
   readonly list: (input?: { readonly path?: string }) => Effect.Effect<readonly FileEntry[]>
@@ -59,6 +64,9 @@ const filesIn = Effect.fnUntraced(function* (directory: string) {
       const { real } = yield* find(path)
       return { content: yield* fs.readFile(real), mime: mimeType(path) }
     }, Effect.orDie),
+
+    stream: ({ path }) =>
+      Effect.map(find(path), ({ real, size }) => ({ content: fs.stream(real, { bytes: size }), size })),
 
     size: ({ path }) => Effect.map(find(path), ({ size }) => size),
 

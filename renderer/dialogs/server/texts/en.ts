@@ -13,6 +13,7 @@ const texts = {
   "dialog.server.add.passwordPlaceholder": "Empty if there is none",
   "dialog.server.add.button": "Add server",
   "dialog.server.add.checking": "Connecting…",
+  "dialog.server.add.refused": "The server doesn’t accept this user name and password.",
   "dialog.server.add.error": "Couldn’t connect. Check the address, the user name and the password.",
   "dialog.server.preview.found": "A server answers here",
   "dialog.server.preview.missing": "No answer at this address",
@@ -31,6 +32,7 @@ const texts = {
   "server.row.noUsername": "No user name",
   "server.health.success": "Reachable",
   "server.health.critical": "Unreachable",
+  "server.health.refused": "Wrong password",
   "server.health.neutral": "Checking",
   "settings.section.server": "Server"
 } as const

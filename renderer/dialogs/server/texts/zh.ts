@@ -16,6 +16,7 @@ export default {
   "dialog.server.add.passwordPlaceholder": "没有可留空",
   "dialog.server.add.button": "添加服务器",
   "dialog.server.add.checking": "正在连接…",
+  "dialog.server.add.refused": "服务器不接受这个用户名或密码，请更改后重试。",
   "dialog.server.add.error": "无法连接服务器，请检查地址、用户名和密码。",
   "dialog.server.preview.found": "已找到服务器",
   "dialog.server.preview.missing": "此地址没有响应",
@@ -33,6 +34,7 @@ export default {
   "server.row.noUsername": "未设置用户名",
   "server.health.success": "可以连接",
   "server.health.critical": "无法连接",
+  "server.health.refused": "密码不对",
   "server.health.neutral": "正在检查",
   "settings.section.server": "服务器"
 } satisfies Translation<typeof en>

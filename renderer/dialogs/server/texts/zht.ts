@@ -16,6 +16,7 @@ export default {
   "dialog.server.add.passwordPlaceholder": "沒有可留空",
   "dialog.server.add.button": "新增伺服器",
   "dialog.server.add.checking": "正在連線…",
+  "dialog.server.add.refused": "伺服器不接受這個使用者名稱或密碼，請更改後重試。",
   "dialog.server.add.error": "無法連線到伺服器，請檢查位址、使用者名稱和密碼。",
   "dialog.server.preview.found": "已找到伺服器",
   "dialog.server.preview.missing": "此位址沒有回應",
@@ -33,6 +34,7 @@ export default {
   "server.row.noUsername": "未設定使用者名稱",
   "server.health.success": "可以連線",
   "server.health.critical": "無法連線",
+  "server.health.refused": "密碼不對",
   "server.health.neutral": "正在檢查",
   "settings.section.server": "伺服器"
 } satisfies Translation<typeof en>

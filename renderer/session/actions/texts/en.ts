@@ -36,6 +36,7 @@ const texts = {
   "session.revert.busy": "The assistant hasn’t stopped yet. Try again in a moment.",
   "session.attachment.failed": "Couldn’t open the attachment",
   "session.attachment.notFound": "{{path}} can’t be shown on this computer.",
+  "session.attachment.elsewhere": "It is on “{{computer}}”: {{path}}",
   "session.attachment.refused": "Its address is neither a file nor a web page.",
   "session.revert.warning.cutOff":
     "Taking back was cut off, and some files may not be restored. Take it back again, or restore it",

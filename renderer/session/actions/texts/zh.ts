@@ -37,6 +37,7 @@ export default {
   "session.revert.busy": "助手还没有停下，请稍后重试。",
   "session.attachment.failed": "无法打开附件",
   "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",
+  "session.attachment.elsewhere": "它在“{{computer}}”上：{{path}}",
   "session.attachment.refused": "它的地址既不是文件，也不是网页。",
   "session.revert.warning.cutOff": "撤回没有做完，有些文件可能还没复原。请再撤回一次，或者恢复",
   "session.revert.warning.unrecorded": "有些步骤执行时没有留下快照，它们对文件的修改还在",

@@ -37,6 +37,7 @@ export default {
   "session.revert.busy": "助手還沒有停下，請稍後再試。",
   "session.attachment.failed": "無法開啟附件",
   "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",
+  "session.attachment.elsewhere": "它在「{{computer}}」上：{{path}}",
   "session.attachment.refused": "它的位址既不是檔案，也不是網頁。",
   "session.revert.warning.cutOff": "收回沒有完成，有些檔案可能還沒復原。請再收回一次，或是還原",
   "session.revert.warning.unrecorded": "有些步驟執行時沒有留下快照，它們對檔案的修改還在",

@@ -28,16 +28,12 @@ function diskWith(record: object) {
 }
 
 test.each([
-  [" Lab.example:4096/ ", "http://lab.example:4096", false],
-  ["https://me:secret@lab.example/agent//?x#y", "https://lab.example/agent", false],
-  ["localhost:4096", "http://localhost:4096", true],
-  ["http://[::1]:1", "http://[::1]:1", true],
-  ["127.0.0.1.example", "http://127.0.0.1.example", false],
-  ["file:///etc", undefined, false],
-  ["", undefined, false]
-])("the address %j is normalized to %s", (url, normal, isLocal) => {
-  expect([normalizeServerUrl(url), ServerConnection.local({ type: "http", http: { url } })]).toEqual([normal, isLocal])
-})
+  [" Lab.example:4096/ ", "http://lab.example:4096"],
+  ["https://me:secret@lab.example/agent//?x#y", "https://lab.example/agent"],
+  ["localhost:4096", "http://localhost:4096"],
+  ["file:///etc", undefined],
+  ["", undefined]
+])("the address %j is normalized to %s", (url, normal) => expect(normalizeServerUrl(url)).toBe(normal))
 
 test("old formats can be read, invalid entries are ignored, and entries can be replaced and removed", async () => {
   const disk = diskWith({ list: ["http://a.test/", null, { url: "http://b.test", password: "旧" }, { http: {} }] })

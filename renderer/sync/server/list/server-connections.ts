@@ -119,7 +119,11 @@ function createServer(props: ServerProps) {
     /** The key of the active server, even if it isn't listed yet because its Linux distribution is starting. */
     chosenKey: active,
     name: () => serverName(current()),
-    isLocal: () => ServerConnection.local(current()),
+    /** Whether the active server has the files of this computer. */
+    isLocal() {
+      const connection = current()
+      return connection !== undefined && ServerConnection.builtin(connection)
+    },
     scope,
     setActive: (next: ServerKey) => void setActive(next),
     /** Built-in servers can't be removed. */

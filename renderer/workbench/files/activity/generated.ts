@@ -1,7 +1,7 @@
 // Determines which files of a folder a session has created.
 
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 
 /** Some file systems store times with a precision of two seconds. */
@@ -10,7 +10,7 @@ const RUN_SLACK_MS = 2000
 /** File times count only if the folder `isManaged`. In the user's own folder, the user may save files during a command. */
 export function generatedPaths(
   directory: string,
-  listing: readonly WorkspaceFile[],
+  listing: readonly ListedFile[],
   activity: Pick<SessionFileActivity, "written" | "runs"> | undefined,
   isManaged = false
 ): ReadonlySet<string> {
@@ -23,7 +23,7 @@ export function generatedPaths(
       .map(({ path }) => normalizePath(path, isWindows))
       .map((path) => (path.startsWith(root) ? path.slice(root.length) : path))
   )
-  const changedInRun = ({ path, modified }: WorkspaceFile) =>
+  const changedInRun = ({ path, modified }: ListedFile) =>
     !isDownload(path) &&
     activity.runs.some(({ start, end }) => start - RUN_SLACK_MS <= modified && modified <= end + RUN_SLACK_MS)
   const generated = listing.filter(

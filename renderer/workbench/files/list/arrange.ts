@@ -1,6 +1,6 @@
 // Groups a folder's files by type, and builds the tree of folders.
 
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import { type ArtifactKind, artifactKind } from "#renderer/content/artifact/kind.ts"
 
 export const FILE_GROUPS = ["documents", "figures", "data", "web", "code", "other"] as const
@@ -16,7 +16,7 @@ interface FolderNode {
   modified: number
 }
 
-export type TreeNode = FolderNode | { type: "file"; file: WorkspaceFile }
+export type TreeNode = FolderNode | { type: "file"; file: ListedFile }
 
 export function fileGroup(name: string): FileGroup {
   if (/\.tex$/i.test(name)) return "documents"
@@ -25,7 +25,7 @@ export function fileGroup(name: string): FileGroup {
 }
 
 /** Folders first, then by date, newest first. */
-export function fileTree(listing: readonly WorkspaceFile[]) {
+export function fileTree(listing: readonly ListedFile[]) {
   const top: TreeNode[] = []
   const folders = new Map<string, FolderNode>()
   for (const file of listing) {
@@ -45,7 +45,7 @@ export function fileTree(listing: readonly WorkspaceFile[]) {
 }
 
 /** Reuses unchanged entries, and the whole list if nothing has changed, so that their rows are kept. */
-export function reconcileFiles(previous: readonly WorkspaceFile[] | undefined, next: readonly WorkspaceFile[]) {
+export function reconcileFiles(previous: readonly ListedFile[] | undefined, next: readonly ListedFile[]) {
   const known = new Map(previous?.map((file) => [file.path, file]))
   const files = next.map((file) => {
     const old = known.get(file.path)

@@ -1,8 +1,9 @@
 import { createMemo, For, Match, onMount, type ParentProps, Show, Switch } from "solid-js"
-import { MAX_WORKSPACE_FILES } from "#common/bridge/quorvel.ts"
+import { MAX_LISTED_FILES } from "#common/limits.ts"
 import { TextInput } from "#renderer/kit/control/field/text-input.tsx"
 import { SegmentedControl, SegmentedControlItem } from "#renderer/kit/control/segmented-control.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { FilesController } from "#renderer/workbench/files/files-controller.ts"
@@ -15,7 +16,7 @@ import "./files-list.css"
 const CLOUD_FOLDER = "\0cloud"
 
 /** Whether the folder has more files than the listing, which also limits the search. */
-const isListingTruncated = (panel: FilesController) => panel.allFiles().length >= MAX_WORKSPACE_FILES
+const isListingTruncated = (panel: FilesController) => panel.allFiles().length >= MAX_LISTED_FILES
 
 interface ListProps {
   panel: FilesController
@@ -32,6 +33,14 @@ export function FileList(props: ListProps) {
         <Failure onRetry={props.panel.refresh}>{t("quorvel.files.listFailed")}</Failure>
       </Show>
       <div data-slot="files-list">
+        <Show when={props.panel.computer()}>
+          {(computer) => (
+            <p data-slot="files-note" data-top="">
+              <Icon name="server" size="small" />
+              {t("quorvel.files.elsewhere", { computer: computer() })}
+            </p>
+          )}
+        </Show>
         <Switch fallback={<AllView panel={props.panel} />}>
           <Match when={props.panel.isLoading()}>{!hasFailed() && <Loading />}</Match>
           <Match when={props.panel.filter() === "generated"}>
@@ -39,7 +48,7 @@ export function FileList(props: ListProps) {
           </Match>
         </Switch>
         <Show when={isListingTruncated(props.panel)}>
-          <p data-slot="files-note">{t("quorvel.files.cut", { count: MAX_WORKSPACE_FILES })}</p>
+          <p data-slot="files-note">{t("quorvel.files.cut", { count: MAX_LISTED_FILES })}</p>
         </Show>
       </div>
     </>
@@ -199,7 +208,7 @@ function NoFiles(props: ParentProps<ListProps>) {
     <Show when={props.panel.hasQuery()} fallback={<Empty icon="files">{props.children}</Empty>}>
       <Empty icon="search">
         {isListingTruncated(props.panel)
-          ? t("quorvel.files.noMatchInCut", { count: MAX_WORKSPACE_FILES })
+          ? t("quorvel.files.noMatchInCut", { count: MAX_LISTED_FILES })
           : t("quorvel.files.noMatch")}
       </Empty>
     </Show>

@@ -1,5 +1,5 @@
 import { createMemo, For, type ParentProps, Show } from "solid-js"
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
@@ -23,7 +23,7 @@ import { FileThumbnail } from "#renderer/workbench/files/list/thumbnail.tsx"
 
 interface FileProps {
   panel: FilesController
-  file: WorkspaceFile
+  file: ListedFile
 }
 
 export function GeneratedRow(props: FileProps) {

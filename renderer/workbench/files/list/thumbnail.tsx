@@ -1,5 +1,6 @@
 import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ListedFile } from "#common/records/file.ts"
+import { artifactBytes } from "#renderer/content/artifact/artifact-content.ts"
 import { artifactKind, artifactMime } from "#renderer/content/artifact/kind.ts"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { logFailure } from "#renderer/platform/log-failure.ts"
@@ -13,7 +14,7 @@ const waitingReads = new Set<() => Promise<void>>()
 let runningReads = 0
 
 /** Keeps the image in memory only while it is visible. */
-export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFile }) {
+export function FileThumbnail(props: { panel: FilesController; file: ListedFile }) {
   const [isOnScreen, setOnScreen] = createSignal(false)
   const [address, setAddress] = createSignal<string>()
   let frame!: HTMLSpanElement
@@ -31,8 +32,8 @@ export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFi
     if (!folder || !isOnScreen() || !props.panel.active()) return
     let isWanted = true
     const read = async () => {
-      const { content } = await folder.read(path)
-      if (isWanted) setAddress(`data:${artifactMime(path)};base64,${content}`)
+      const bytes = artifactBytes(await folder.read(path))
+      if (isWanted) setAddress(`data:${artifactMime(path)};base64,${bytes.toBase64()}`)
     }
     waitingReads.add(read)
     startReads()

@@ -1,5 +1,6 @@
 const texts = {
   "quorvel.resources.refresh": "Refresh",
+  "quorvel.files.elsewhere": "These files are on “{{computer}}”. Save a copy to open one here.",
   "quorvel.files.generated": "Changed",
   "quorvel.files.all": "All",
   "quorvel.files.search": "Search",

@@ -3,6 +3,7 @@ import type en from "#renderer/workbench/files/texts/en.ts"
 
 export default {
   "quorvel.resources.refresh": "刷新",
+  "quorvel.files.elsewhere": "这些文件在“{{computer}}”上，另存后可在这台电脑打开",
   "quorvel.files.generated": "已改动",
   "quorvel.files.all": "全部",
   "quorvel.files.search": "搜索",

@@ -3,6 +3,7 @@ import type en from "#renderer/workbench/files/texts/en.ts"
 
 export default {
   "quorvel.resources.refresh": "重新整理",
+  "quorvel.files.elsewhere": "這些檔案在「{{computer}}」上，另存後可在這台電腦開啟",
   "quorvel.files.generated": "已變更",
   "quorvel.files.all": "全部",
   "quorvel.files.search": "搜尋",

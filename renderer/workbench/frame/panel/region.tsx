@@ -88,7 +88,7 @@ const ProductBody = (props: ParentProps) => (
 
 /** The main process draws these panels over the page while they are mounted. */
 function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefined }) {
-  const { state, setState, closePanel } = useShell()
+  const { state, setState, closePanel, elsewhere } = useShell()
   const bodies = useBodies()
   const { t } = useLanguage()
   const leaveSource = () => setState({ sourcePath: "" })
@@ -100,7 +100,8 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
             <Dynamic
               component={bodies.browser}
               scope={scope}
-              projectDirectory={state.projectDirectory}
+              projectDirectory={elsewhere() ? (elsewhere()?.localPath ?? "") : state.projectDirectory}
+              computer={elsewhere()?.computer}
               url={state.browserURL}
               toolbar={props.toolbar}
             />

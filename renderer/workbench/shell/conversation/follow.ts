@@ -1,9 +1,9 @@
 // Switches the workbench to the conversation that is shown, with all its state in one step.
 
-import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import { batch, createComputed, createMemo, createSignal, on, onCleanup, onMount } from "solid-js"
 import { adoptBrowser } from "#renderer/browser/browser-memory.ts"
 import { snapshot } from "#renderer/kit/state.ts"
-import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
+import type { CreatedSession, FolderElsewhere, ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { draftSessionDocumentKey } from "#renderer/session/documents/document.ts"
@@ -25,10 +25,13 @@ import type { WorkspaceTabStore } from "#renderer/workbench/tabs/workspace-tab-s
 /** A new session, and the scope of the draft that it was created from. */
 type DraftSession = CreatedSession & { draftScope: string }
 
+/** Returns where the folder of the shown conversation is, if it isn't one of this computer. */
 export function followConversation(store: ShellStore, workspace: WorkspaceTabStore, native: ShellBridge | undefined) {
   const { state, setState } = store
   const panels = createSessionPanels(store)
   const memory = createConversationMemory(state, workspace)
+  // Not in the store, whose state is copied, which is impossible for functions.
+  const [elsewhere, setElsewhere] = createSignal<FolderElsewhere>()
   /** The session that the visible draft has become, until its page is shown. */
   let createdSession: DraftSession | undefined
 
@@ -48,6 +51,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL) return
 
     batch(() => {
+      setElsewhere(shown.elsewhere)
       setState({
         conversationID: id,
         conversationDraftID: draftID,
@@ -61,7 +65,8 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
       }
       enterShownScope()
     })
-    if (directory) void native?.browser?.setDownloadPath(directory).catch(logFailure("set the folder for downloads"))
+    const downloads = shown.elsewhere ? shown.elsewhere.localPath : directory
+    if (downloads) void native?.browser?.setDownloadPath(downloads).catch(logFailure("set the folder for downloads"))
   }
 
   function enterShownScope() {
@@ -132,6 +137,8 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     setState({ page: "code" })
     enterShownScope()
   }
+
+  return elsewhere
 }
 
 /** Stores the panel state of the conversations that are not visible. */

@@ -1,6 +1,7 @@
 // Routes for the files of a location.
 
 import { Effect, Schema } from "effect"
+import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { EntryType, FileEntry } from "#common/records/file.ts"
 import { Folder } from "#server/http/folder.ts"
@@ -52,7 +53,9 @@ export const FileHandlersV2 = HttpApiBuilder.group(api.add(FileGroupV2), "server
       const path = decodeURIComponent(new URL(request.url, "http://server").pathname.slice("/api/fs/read/".length))
       if (yield* isMissing((yield* Folder).directory, path))
         return yield* new FileNotFoundError({ path, message: `File not found: ${path}` })
-      return (yield* (yield* folderFileSystem).read({ path })).content
+      const { content, size } = yield* (yield* folderFileSystem).stream({ path })
+      // With its length, so that a client notices if the file could not be read to its end.
+      return HttpServerResponse.stream(content, { contentType: "application/octet-stream", contentLength: size })
     }),
     list: Effect.fn("FileV2HttpApi.list")(({ query }) =>
       withLocation(Effect.flatMap(folderFileSystem, ({ list }) => list(query)))

@@ -40,10 +40,17 @@ export function BrowserDownloads(props: Pick<ResearchPanelInput, "projectDirecto
         </Show>
         <ToolButton icon="close" label={t("quorvel.browser.downloads.close")} onClick={close} />
       </header>
-      <Show when={props.computer}>
+      <Show
+        when={props.computer}
+        fallback={
+          <Show when={items().length === 0}>
+            <p>{t("quorvel.browser.downloads.empty", { folder: folder() })}</p>
+          </Show>
+        }
+      >
         {(computer) => <p>{t("quorvel.browser.downloads.elsewhere", { computer: computer(), folder: folder() })}</p>}
       </Show>
-      <Show when={items().length > 0} fallback={<p>{t("quorvel.browser.downloads.empty", { folder: folder() })}</p>}>
+      <Show when={items().length > 0}>
         <ul>
           <For each={items()}>
             {(item) => (

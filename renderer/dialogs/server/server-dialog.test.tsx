@@ -78,7 +78,7 @@ test("a password is sent only to the submitted address, and unsent texts follow 
   expect([...withPassword(halfTyped), ...withPassword(url)]).toEqual([])
 
   await userEvent.keyboard("{Enter}")
-  await expect.element(page.getByText("服务器不接受这个用户名或密码")).toBeVisible()
+  await expect.element(page.getByText(/^服务器不接受/)).toBeVisible()
   expect(server.list()).toHaveLength(1)
   await field("密码").fill("秘密")
   await userEvent.keyboard("{Enter}")

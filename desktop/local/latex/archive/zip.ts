@@ -2,7 +2,9 @@
 // threads of its own, so editors can save meanwhile.
 
 import { openAsBlob } from "node:fs"
-import { statfs } from "node:fs/promises"
+import { type FileHandle, open, statfs } from "node:fs/promises"
+import { promisify } from "node:util"
+import { crc32, inflateRaw } from "node:zlib"
 import {
   BlobReader,
   type Entry,
@@ -27,6 +29,11 @@ const MAX_ENTRIES = 20_000
 const MAX_FILE_BYTES = 900 * MEBIBYTE
 /** The sources are read together, to find the main file. */
 const MAX_SOURCE_BYTES = 200 * MEBIBYTE
+const STORED = 0
+/** The fixed part of the header before each file, and where it tells the lengths of the other parts. */
+const [HEADER_BYTES, NAME_LENGTH_AT, EXTRA_LENGTH_AT] = [30, 26, 28]
+/** The smallest size that zlib accepts for its buffer. */
+const MIN_CHUNK_BYTES = 64
 /** Already compressed formats, which are stored as they are. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 
@@ -59,9 +66,10 @@ export async function openArchive(path: string) {
 
   /** Unpacks each file only when it is its turn. */
   async function* read(isWanted: (path: string) => boolean): AsyncGenerator<NewFile> {
+    await using archive = await open(path)
     for (const { path, entry } of files)
       if (isWanted(path))
-        yield { path, ...(!entry.directory && { content: await inflate(entry).catch(throwHttpError) }) }
+        yield { path, ...(!entry.directory && { content: await unpack(archive, entry).catch(throwHttpError) }) }
   }
 
   return {
@@ -129,20 +137,30 @@ async function namedEntries(archive: Blob) {
   })
 }
 
-/** Fails if an entry is larger than declared. So the limit on the declared sizes protects against ZIP bombs. */
-async function inflate(entry: FileEntry) {
+/**
+ * Fails if an entry is larger than declared. So the limit on the declared sizes protects against ZIP bombs. The library
+ * would pass each file on in small pieces, which takes five times as long.
+ */
+async function unpack(archive: FileHandle, entry: FileEntry) {
+  const { offset, compressedSize, uncompressedSize: size } = entry
   if (entry.encrypted) throw new HttpError("invalid", messageText("cloud.zipLocked"))
-  const content = new Uint8Array(entry.uncompressedSize)
-  let size = 0
-  const sink = new WritableStream<Uint8Array>({
-    write(chunk) {
-      if (size + chunk.length > content.length) throw new Error("Larger than declared")
-      content.set(chunk, size)
-      size += chunk.length
-    }
-  })
-  await entry.getData(sink, { checkCrc32: true })
-  return content.subarray(0, size)
+  const header = await readAt(archive, offset, HEADER_BYTES)
+  const begin = offset + HEADER_BYTES + header.readUInt16LE(NAME_LENGTH_AT) + header.readUInt16LE(EXTRA_LENGTH_AT)
+  const packed = await readAt(archive, begin, compressedSize)
+  const content =
+    entry.compressionMethod === STORED || size === 0 ? packed.subarray(0, size) : await inflate(packed, size)
+  if (content.length !== size || crc32(content) !== entry.crc32) throw new Error(`${entry.filename} is damaged`)
+  return content
+}
+
+const inflate = (packed: Uint8Array, size: number) =>
+  // With one byte more than needed, zlib doesn't ask for a second buffer.
+  promisify(inflateRaw)(packed, { maxOutputLength: size, chunkSize: Math.max(size + 1, MIN_CHUNK_BYTES) })
+
+async function readAt(file: FileHandle, position: number, length: number) {
+  const bytes = Buffer.allocUnsafeSlow(length)
+  const { bytesRead } = await file.read(bytes, 0, length, position)
+  return bytes.subarray(0, bytesRead)
 }
 
 const sizeOf = (files: readonly { entry: Entry }[]) => files.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)

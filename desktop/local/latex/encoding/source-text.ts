@@ -1,5 +1,6 @@
 // Converts sources between their own encodings and UTF-8, in which the database, the editor and the agent have them.
 
+import { isAscii as hasOnlyAscii } from "node:buffer"
 import { characterCodes } from "#common/encoding/codes.ts"
 import { encodeText } from "#common/encoding/encode.ts"
 import { guess } from "#common/encoding/encoding.ts"
@@ -30,7 +31,7 @@ export const isUtf16 = (encoding: string | null) => encoding?.startsWith("utf-16
 export function readNewFile(file: NewFile, expect: () => Expectation): NewFile {
   const { path, content } = file
   if (!content || !canBeText(path, content)) return file
-  const isAscii = !content.some((byte) => byte > 0x7f || byte === 0)
+  const isAscii = hasOnlyAscii(content) && !content.includes(0)
   if (isAscii && !content.includes(CARET)) return file
   if (isBinary(content)) return file
   const expected = expect()

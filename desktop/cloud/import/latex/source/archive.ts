@@ -1,9 +1,10 @@
 // Reads the LaTeX source in a chosen ZIP file, and builds the archive for a new project.
 
 import { createWriteStream, openAsBlob } from "node:fs"
-import { stat } from "node:fs/promises"
+import { readFile, stat } from "node:fs/promises"
 import { Writable } from "node:stream"
-import { BlobReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { crc32 } from "node:zlib"
+import { BlobReader, configure, Uint8ArrayReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { createPathIndex, isDocument, latexUploadJunk, sharedFolder, storablePath } from "#common/latex/path.ts"
@@ -17,8 +18,12 @@ const BUDGET = {
   tooLarge: messageText("cloud.zipUnpacked"),
   damaged: messageText("cloud.zipDamaged")
 }
+const STORED = 0
 /** These formats are compressed already, and make up most of a thesis. */
 const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
+
+// With the default of 64 KiB, a large file would take thousands of turns of the event loop.
+configure({ chunkSize: 1024 * 1024 })
 
 /** Prepares a chosen archive. Only its text files are unzipped. */
 export async function prepareZip({
@@ -64,12 +69,23 @@ interface ArchiveRequest {
 /** Writes the archive to `target`, because it can be larger than the memory. */
 export async function zipLatexSource({ files, target, zipBytes, isCompressed }: ArchiveRequest) {
   const writer = new ZipWriter(Writable.toWeb(createWriteStream(target)), { useWebWorkers: false })
-  for (const { path, absolute } of files)
-    await writer.add(path, new BlobReader(await openAsBlob(absolute)), {
-      level: isCompressed && !COMPRESSED.test(path) ? 6 : 0
-    })
+  for (const file of files)
+    await (isCompressed && !COMPRESSED.test(file.path)
+      ? writer.add(file.path, new BlobReader(await openAsBlob(file.absolute)))
+      : store(writer, file))
   await writer.close()
   if ((await stat(target)).size > zipBytes) throw new Error(messageText("cloud.packedLarge"))
+}
+
+/** Adds a file as it is. Given its checksum, the library doesn't pass it on in small pieces. */
+async function store(writer: ZipWriter<unknown>, { path, absolute }: SourceFile) {
+  const bytes = await readFile(absolute)
+  await writer.add(path, new Uint8ArrayReader(bytes), {
+    passThrough: true,
+    compressionMethod: STORED,
+    uncompressedSize: bytes.length,
+    crc32: crc32(bytes)
+  })
 }
 
 function checkedPath(name: string) {

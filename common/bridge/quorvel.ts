@@ -16,7 +16,7 @@ import { WRITING_EVENTS, WRITING_REQUESTS } from "#common/bridge/writing.ts"
 import type { Usage } from "#common/cloud/account.ts"
 import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
 import type { CoinHistory } from "#common/cloud/coins.ts"
-import type { DocumentImportMode, DocumentImportResult } from "#common/cloud/import.ts"
+import type { DocumentImportMode, DocumentImportProgress, DocumentImportResult } from "#common/cloud/import.ts"
 import type { PriceRow } from "#common/cloud/price.ts"
 import type { ListedFile } from "#common/records/file.ts"
 
@@ -83,6 +83,8 @@ export const QUORVEL_REQUESTS = {
 export const QUORVEL_EVENTS = {
   /** Null after the sign-in was lost. The same account is sent again once its name is known. */
   "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
+  /** Sent to the window that imports, once the user has chosen what. */
+  "quorvel.subscribeDocumentImport": event<DocumentImportProgress>("quorvel-document-import"),
   ...BROWSER_EVENTS,
   ...TABS_EVENTS,
   ...TASK_EVENTS,

@@ -33,6 +33,14 @@ interface ImportIssue {
   isUnconfirmed?: boolean
 }
 
+/** What is being imported now. */
+export interface DocumentImportProgress {
+  /** The name of the file or folder. */
+  name: string
+  /** A whole number. Undefined while nobody can tell. */
+  percent?: number
+}
+
 export interface DocumentImportBatch {
   documents: ImportedDocument[]
   issues: ImportIssue[]

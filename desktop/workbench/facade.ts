@@ -1,6 +1,7 @@
 // The handlers for all requests of `api.quorvel`.
 
 import { app, type BrowserWindow, dialog } from "electron"
+import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import type { FileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { knowledgeOperations } from "#desktop/workbench/knowledge/operations.ts"
@@ -23,10 +24,11 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>, dialogs: 
     <Values extends unknown[], Answer>(operation: (runtime: DesktopRuntime, ...values: Values) => Promise<Answer>) =>
     async (_: Caller, ...values: Values) =>
       operation(await runtime, ...values)
-  const importDocuments = createDesktopDocumentImport<BrowserWindow>(runtime, {
-    ...dialogs,
-    showMessageBox: (window, options) => dialog.showMessageBox(window, options)
-  })
+  const importDocuments = createDesktopDocumentImport<BrowserWindow>(
+    runtime,
+    { ...dialogs, showMessageBox: (window, options) => dialog.showMessageBox(window, options) },
+    (window, progress) => pushEvent(window, "quorvel.subscribeDocumentImport", progress)
+  )
   const writing = writingOperations(runtime)
   const writingViews = createWritingViews(writing)
 

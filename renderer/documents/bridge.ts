@@ -4,7 +4,10 @@ import type { QuorvelApi } from "#common/bridge/bridge.ts"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 
-export interface DocumentsBridge extends Pick<QuorvelApi, "manageProject" | "importDocuments"> {
+export interface DocumentsBridge extends Pick<
+  QuorvelApi,
+  "manageProject" | "importDocuments" | "subscribeDocumentImport"
+> {
   latex: Pick<QuorvelApi["latex"], "projects" | "project" | "trashedProjects" | "restoreProject" | "purgeProject">
   /** If missing, the home shows only LaTeX projects: no writing documents, spreadsheets or decks. */
   word?: WritingBridge

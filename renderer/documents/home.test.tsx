@@ -140,6 +140,22 @@ describe("import", () => {
     expect([notices(), onOpen.mock.calls.flat()]).toEqual([[said], opened])
   })
 
+  test("a running import tells how far it is, once the user has chosen what to import", async () => {
+    const { bridge } = await openHome({})
+    const answer = Promise.withResolvers<typeof complete>()
+    bridge.importDocuments.mockReturnValue(answer.promise)
+    await choose("导入", "导入 LaTeX 文件夹…")
+    await expect.poll(() => bridge.subscribeDocumentImport.mock.lastCall).toBeDefined()
+    const tell = bridge.subscribeDocumentImport.mock.lastCall![0]
+    expect(page.getByRole("status").query()).toBeNull()
+    tell({ name: "博士论文" })
+    await expect.element(page.getByText("正在导入“博士论文”…")).toBeVisible()
+    tell({ name: "博士论文", percent: 43 })
+    await expect.element(page.getByText("43%")).toBeVisible()
+    answer.resolve(complete)
+    await expect.element(page.getByText("43%")).not.toBeInTheDocument()
+  })
+
   test("a finished import does not open its document after the user has switched to another conversation", async () => {
     const { bridge, onOpen, set } = await openHome({})
     bridge.importDocuments.mockImplementation(async () => {

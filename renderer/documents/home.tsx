@@ -72,11 +72,16 @@ export function DocumentsHome(props: DocumentsHomeProps) {
 /** Shows the progress and the result of an import, and errors that occur while the dialog is closed. */
 function ImportOutcome(props: { actions: DocumentsActions }) {
   const { t } = useLanguage()
-  const isImporting = createDelayedPending(() => props.actions.state.importing)
+  const isImporting = createDelayedPending(() => props.actions.state.importing !== null)
   return (
     <>
-      <Show when={isImporting()}>
-        <LoadingStatus>{t("quorvel.documents.importing")}</LoadingStatus>
+      <Show when={isImporting() && props.actions.state.importing}>
+        {(progress) => (
+          <div data-slot="import-progress">
+            <LoadingStatus>{t("quorvel.documents.importing", { name: progress().name })}</LoadingStatus>
+            <Show when={progress().percent}>{(percent) => <span>{percent()}%</span>}</Show>
+          </div>
+        )}
       </Show>
       <Show when={!props.actions.state.open && props.actions.state.error}>
         {(error) => <LibraryFailure action={<DismissButton onClick={props.actions.close} />}>{error()}</LibraryFailure>}

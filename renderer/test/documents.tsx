@@ -52,6 +52,7 @@ export async function openHome({ latex = [], writing, visits = [], intercept }: 
   const bridge = {
     manageProject: vi.fn<DocumentsBridge["manageProject"]>(),
     importDocuments: vi.fn<DocumentsBridge["importDocuments"]>(),
+    subscribeDocumentImport: vi.fn<DocumentsBridge["subscribeDocumentImport"]>(() => () => {}),
     latex: {
       projects: vi.fn<Latex["projects"]>(async ({ offset, limit }) =>
         ok(structuredClone(latex.slice(offset, offset + limit)))

@@ -5,7 +5,7 @@ import { randomBytes, randomUUID } from "node:crypto"
 import { readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { DocumentImportMode } from "#common/cloud/import.ts"
+import type { DocumentImportMode, DocumentImportProgress } from "#common/cloud/import.ts"
 import { recordOf } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { type ApproveLatex, importSelectedDocuments } from "#desktop/cloud/import/batch.ts"
@@ -160,9 +160,13 @@ test("without a cloud, a source and an export of more than 50 MB can be imported
   const picture = randomBytes(51 * MEGABYTE)
   writeFileSync(join(root, "论文/fig.png"), picture)
   async function imported(name: string, mode: DocumentImportMode) {
+    const percents: number[] = []
     const input = { paths: [join(root, name)], mode, accountID: user.id, abort: new AbortController().signal }
-    const { documents, issues } = await importSelectedDocuments(client, input, async () => true)
+    const onProgress = ({ percent = 0 }: DocumentImportProgress) => void percents.push(percent)
+    const { documents, issues } = await importSelectedDocuments(client, { ...input, onProgress }, async () => true)
     expect(issues).toEqual([])
+    expect(percents.length).toBeGreaterThan(1)
+    expect(percents).toEqual(percents.toSorted((one, other) => one - other))
     const { files } = local.services.latex
     const id = documents[0]?.id ?? ""
     expect(picture.equals(files.bytes(files.get(id, "fig.png")))).toBe(true)

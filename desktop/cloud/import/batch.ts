@@ -2,7 +2,12 @@
 
 import { realpath } from "node:fs/promises"
 import { basename, extname } from "node:path"
-import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
+import {
+  type DocumentImportBatch,
+  documentImportKind,
+  type DocumentImportMode,
+  type DocumentImportProgress
+} from "#common/cloud/import.ts"
 import { messageText } from "#common/native/message-text.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
@@ -16,6 +21,7 @@ interface BatchInput {
   mode: DocumentImportMode
   accountID: string
   abort: AbortSignal
+  onProgress?: (progress: DocumentImportProgress) => void
 }
 
 export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
@@ -48,6 +54,7 @@ export async function importSelectedDocuments(client: QuorvelClient, input: Batc
 async function addWriting(batch: DocumentImportBatch, client: QuorvelClient, paths: string[], input: BatchInput) {
   const [first, ...others] = paths.map((path) => basename(path))
   if (first === undefined) return
+  input.onProgress?.({ name: first })
   try {
     const result = await importSelectedWritingFiles(client, { paths }, input.accountID, { abort: input.abort })
     for (const { document_id: id, title, doc_type: docType } of result.documents)
@@ -65,22 +72,32 @@ async function addLatex(
   batch: DocumentImportBatch,
   client: QuorvelClient,
   source: string,
-  { mode, accountID, abort }: BatchInput,
+  { mode, accountID, abort, onProgress }: BatchInput,
   approve: ApproveLatex
 ) {
   const name = basename(source)
   const report = (detail: string, isUnconfirmed = false) =>
     void batch.issues.push({ name, detail, ...(isUnconfirmed && { isUnconfirmed }) })
+  let percent = 0
+  function reportFraction(fraction: number) {
+    const next = Math.floor(fraction * 100)
+    if (next > percent) onProgress?.({ name, percent: (percent = next) })
+  }
   async function ask({ metadata: { files } }: ImportAsk) {
     // Choosing a single file already confirms that it may be uploaded.
     if (mode === "files" && files.length <= 1) return
     if (!(await approve(name, files))) throw new ImportDeclined()
   }
 
+  onProgress?.({ name })
   try {
     // Only compiling shows whether a file is really missing, so that is no reason to refuse a source.
     const input = { source, accountID, excludePrivate: true, allowIncomplete: true }
-    const result = await importSelectedLatexSource(client, input, { abort, ask })
+    const result = await importSelectedLatexSource(client, input, {
+      abort,
+      ask,
+      onProgress: reportFraction
+    })
     if (!result.imported) return
     const { path, warnings } = "file_count" in result ? result : {}
     batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })

@@ -31,9 +31,12 @@ export function bodyOf(request: Incoming) {
         bytes: await buffer(content)
       })),
 
-    /** Writes the files of the form to this folder, so they can be larger than the memory. */
-    formOnDisk: (folder: string) =>
-      readForm(readLimited(request), request.headers["content-type"] ?? "", async (name, content) => {
+    /**
+     * Writes the files of the form to this folder, so they can be larger than the memory. `report` is called with the
+     * part that has arrived, from 0 to 1.
+     */
+    formOnDisk: (folder: string, report?: (fraction: number) => void) =>
+      readForm(readLimited(request, Infinity, report), request.headers["content-type"] ?? "", async (name, content) => {
         const path = join(folder, randomUUID())
         await writeFile(path, content, { mode: 0o600 })
         return { name, path }
@@ -41,12 +44,18 @@ export function bodyOf(request: Incoming) {
   }
 }
 
-async function* readLimited(request: Incoming, limitBytes = Infinity): AsyncGenerator<Buffer> {
+async function* readLimited(
+  request: Incoming,
+  limitBytes = Infinity,
+  report?: (fraction: number) => void
+): AsyncGenerator<Buffer> {
+  const total = Number(request.headers["content-length"])
   let size = 0
   // Closing the connection here would hide the error response from a client that is still sending.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     size += chunk.length
     if (size > limitBytes) throw new HttpError("too_large", `The request is larger than ${limitBytes} bytes`)
+    if (total > 0) report?.(size / total)
     yield chunk
   }
 }

@@ -26,7 +26,7 @@ async function start() {
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => state.isClosed })
   const adoption = { current: () => state.account, generation: () => 0 }
   const runtime = Promise.resolve({ client, adoption, sync: { ensure: async () => state.account } })
-  const action = createDesktopDocumentImport(runtime, dialog)
+  const action = createDesktopDocumentImport(runtime, dialog, () => {})
   return { cloud, state, dialog, window, run: () => action(window, "latex-folder") }
 }
 

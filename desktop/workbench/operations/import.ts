@@ -1,7 +1,12 @@
 // Lets the user choose documents or a LaTeX folder, and imports them. Stops if the account changes.
 
 import type { MessageBoxOptions, OpenDialogOptions, OpenDialogReturnValue } from "electron"
-import { documentImportFormats, type DocumentImportMode, type DocumentImportResult } from "#common/cloud/import.ts"
+import {
+  documentImportFormats,
+  type DocumentImportMode,
+  type DocumentImportProgress,
+  type DocumentImportResult
+} from "#common/cloud/import.ts"
 import { compareNames } from "#common/file-name/name-order.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -24,7 +29,8 @@ const [IMPORT, CANCEL] = [0, 1]
 
 export function createDesktopDocumentImport<Window extends ImportWindow>(
   pendingRuntime: Promise<SignedIn & { client: QuorvelClient }>,
-  dialog: ImportDialogs<Window>
+  dialog: ImportDialogs<Window>,
+  tellProgress: (window: Window, progress: DocumentImportProgress) => void
 ) {
   const busyWindows = new WeakSet<Window>()
 
@@ -46,7 +52,9 @@ export function createDesktopDocumentImport<Window extends ImportWindow>(
       (await dialog.showMessageBox(window, confirmationOptions(name, files))).response === IMPORT &&
       canContinue()
     const { importSelectedDocuments } = await import("#desktop/cloud/import/batch.ts")
-    const batch = await importSelectedDocuments(runtime.client, { paths, mode, accountID, abort }, approve)
+    const onProgress = (progress: DocumentImportProgress) => tellProgress(window, progress)
+    const input = { paths, mode, accountID, abort, onProgress }
+    const batch = await importSelectedDocuments(runtime.client, input, approve)
     return isSameAccount() ? { status: "complete", ...batch } : { status: "account-changed" }
   }
 

@@ -1,7 +1,7 @@
 // Creates, renames, deletes and imports documents. Only one of these operations runs at a time.
 
 import { batch } from "solid-js"
-import type { DocumentImportBatch, DocumentImportMode } from "#common/cloud/import.ts"
+import type { DocumentImportBatch, DocumentImportMode, DocumentImportProgress } from "#common/cloud/import.ts"
 import { type ActionForm, ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
 import { answerOf } from "#renderer/documents/bridge.ts"
 import { createdResource } from "#renderer/documents/created.ts"
@@ -18,7 +18,8 @@ interface ActionsState {
   open: boolean
   form: ActionForm
   busy: boolean
-  importing: boolean
+  /** Null while the user still chooses what to import. */
+  importing: DocumentImportProgress | null
   importResult: DocumentImportBatch | null
   error: string
 }
@@ -29,7 +30,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     open: false,
     form: { action: "createLatex", id: "", title: "" },
     busy: false,
-    importing: false,
+    importing: null,
     importResult: null,
     error: ""
   })
@@ -48,7 +49,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
       logFailure("change the account's documents")(error)
       showFailure()
     }
-    set({ busy: false, importing: false })
+    set({ busy: false, importing: null })
   }
 
   async function submit(isStillHere: () => boolean) {
@@ -86,11 +87,12 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
 
   async function importFiles(mode: DocumentImportMode, isStillHere: () => boolean) {
     const { filter } = props
-    set({ importing: true, importResult: null })
-    const answer = await bridge.importDocuments(mode)
+    set({ importResult: null })
+    const unsubscribe = bridge.subscribeDocumentImport((importing) => set({ importing }))
+    const answer = await bridge.importDocuments(mode).finally(unsubscribe)
     if (!isMounted() || answer.status === "cancelled") return
     if (answer.status !== "complete") return showFailure()
-    set({ importing: false, importResult: answer })
+    set({ importing: null, importResult: answer })
     const [first, ...others] = answer.documents
     // Refreshes after a failure too: an import whose confirmation was lost may have succeeded.
     await refresh()

@@ -37,7 +37,7 @@ const texts = {
   "quorvel.documents.importFormats": "Supported formats",
   "quorvel.documents.importWordText": "Word and text",
   "quorvel.documents.importNeedsCloud": "Other formats need a cloud.",
-  "quorvel.documents.importing": "Importing…",
+  "quorvel.documents.importing": "Importing “{{name}}”…",
   "quorvel.documents.imported.one": "Imported {{count}} document",
   "quorvel.documents.imported.other": "Imported {{count}} documents",
   "quorvel.documents.importIncomplete": "The import was not completed",

@@ -37,7 +37,7 @@ export default {
   "quorvel.documents.importFormats": "支持的格式",
   "quorvel.documents.importWordText": "Word 与文本",
   "quorvel.documents.importNeedsCloud": "其他格式需要连接云端。",
-  "quorvel.documents.importing": "正在导入…",
+  "quorvel.documents.importing": "正在导入“{{name}}”…",
   "quorvel.documents.imported.other": "已导入 {{count}} 份文档",
   "quorvel.documents.importIncomplete": "导入未完成",
   "quorvel.documents.importNotSubmitted": "{{name}} 没有提交。",

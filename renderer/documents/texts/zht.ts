@@ -37,7 +37,7 @@ export default {
   "quorvel.documents.importFormats": "支援的格式",
   "quorvel.documents.importWordText": "Word 與文字",
   "quorvel.documents.importNeedsCloud": "其他格式需要連接雲端。",
-  "quorvel.documents.importing": "正在匯入…",
+  "quorvel.documents.importing": "正在匯入「{{name}}」…",
   "quorvel.documents.imported.other": "已匯入 {{count}} 份文件",
   "quorvel.documents.importIncomplete": "匯入未完成",
   "quorvel.documents.importNotSubmitted": "{{name}} 沒有送出。",

@@ -32,8 +32,14 @@ export function ShellDocumentsHome(props: HomeProps) {
 function AccountHome(props: HomeProps & { account: DesktopAccount }) {
   const { state, native, workspace, deletion } = useShell()
   if (!native) throw new Error("Documents need the desktop")
-  const { manageProject, importDocuments, latex, word } = native
-  const bridge = { manageProject, importDocuments, latex, ...(useBodies().hasCloud() && { word }) }
+  const { manageProject, importDocuments, subscribeDocumentImport, latex, word } = native
+  const bridge = {
+    manageProject,
+    importDocuments,
+    subscribeDocumentImport,
+    latex,
+    ...(useBodies().hasCloud() && { word })
+  }
   const scope = () => recentsScope(state.environment, props.account.userID)
   const visitsChanged = watchVisits()
   const visits = createMemo(() => {

@@ -1,16 +1,18 @@
 // Uploads a LaTeX source: file by file into an existing project, or as one archive that becomes a new project.
 
+import { randomUUID } from "node:crypto"
 import { openAsBlob } from "node:fs"
 import { mkdtemp, readFile, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join, posix } from "node:path"
+import { setTimeout } from "node:timers/promises"
 import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { type ImportContext, reportProgress } from "#desktop/cloud/import/context.ts"
+import { type ImportContext, type Report, reportProgress } from "#desktop/cloud/import/context.ts"
 import { explainRefusal, importRejected, messageOf, UnconfirmedError } from "#desktop/cloud/import/failure.ts"
 import { renamingNotice } from "#desktop/cloud/import/latex/notices.ts"
 import type { PreparedSource } from "#desktop/cloud/import/latex/source/source.ts"
@@ -26,7 +28,17 @@ interface Outcome {
   error?: string
 }
 
+interface Sending {
+  userID: string
+  signal: AbortSignal
+  /** Undefined if the service doesn't tell how far it is. */
+  report: Report | undefined
+}
+
 const FORBIDDEN = 403
+/** The part of an import's time in which the archive is built. */
+const PACKING = 0.3
+const PROGRESS_INTERVAL_MS = 300
 const FILES_NOTE =
   "exists 表示项目里已有同名文件，未覆盖。failed 的文件先用 latex.files 核对再单独重试；not_submitted 是还没上传的文件，补传时传同一个 project_id，已上传的会显示 exists，不会重复。主文件未改动，需要时用 latex.set_main。"
 
@@ -166,7 +178,10 @@ async function postArchive(
     const { zipBytes } = latexLimits(client)
     const isCompressed = client.backend !== LOCAL_BACKEND
     const request = { files: prepared.files, target: archive, zipBytes, isCompressed }
-    if (!prepared.zip) await runInWorker("zipLatex", request, signal)
+    // The cloud doesn't say how far it is, and sending takes most of the time there.
+    const report = isCompressed ? undefined : context.onProgress
+    const packing = prepared.zip ? 0 : PACKING
+    if (!prepared.zip) await runInWorker("zipLatex", request, signal, (fraction) => report?.(fraction * packing))
     await signedInUser(client, userID, messageText("cloud.notImported"))
     await reportProgress(context, messageText("cloud.uploadingSource"))
 
@@ -174,19 +189,39 @@ async function postArchive(
     const fileName = /\.zip$/i.test(name) ? name : `${name || "latex"}.zip`
     payload.set("file", await openAsBlob(archive, { type: "application/zip" }), fileName)
     if (title?.trim()) payload.set("title", title.trim())
-    return await sendArchive(client, payload, userID, signal)
+    const reportSending: Report = (fraction) => report?.(packing + (1 - packing) * fraction)
+    return await sendArchive(client, payload, { userID, signal, report: report && reportSending })
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
 }
 
-async function sendArchive(client: QuorvelClient, payload: FormData, userID: string, signal: AbortSignal) {
+async function sendArchive(client: QuorvelClient, payload: FormData, { userID, signal, report }: Sending) {
+  const id = randomUUID()
+  const end = new AbortController()
   try {
+    if (report) void followImport(client, id, { userID, signal: AbortSignal.any([signal, end.signal]), report })
     const options = { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS }
-    return recordOf(await client.request("POST", "/latex/projects/import", options))
+    const route = `/latex/projects/import${report ? `?import_id=${id}` : ""}`
+    return recordOf(await client.request("POST", route, options))
   } catch (cause) {
     if (importRejected(cause)) throw explainRefusal(cause)
     throw new UnconfirmedError(messageText("cloud.latexUnconfirmed", { reason: messageOf(cause) }), { cause })
+  } finally {
+    end.abort()
+  }
+}
+
+/** Asks the local services how far the import is until the signal aborts. Never rejects. */
+async function followImport(
+  client: QuorvelClient,
+  id: string,
+  { userID, signal, report }: Sending & { report: Report }
+) {
+  while (await setTimeout(PROGRESS_INTERVAL_MS, true, { signal }).catch(() => false)) {
+    const answer = await client.request("GET", `/latex/imports/${id}`, { userID, signal }).catch(() => undefined)
+    const { fraction } = recordOf(answer)
+    if (typeof fraction === "number" && !signal.aborted) report(fraction)
   }
 }
 

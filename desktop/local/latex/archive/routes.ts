@@ -18,6 +18,9 @@ import { MAX_TEXT_BYTES } from "#desktop/local/latex/files/kind.ts"
 import type { Latex } from "#desktop/local/latex/latex.ts"
 import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "#desktop/local/latex/projects/routes.ts"
 
+/** The part of an import's time in which the archive arrives. */
+const RECEIVING = 0.4
+
 /** Loaded on demand, because it is rarely needed. */
 const loadZip = () => import("#desktop/local/latex/archive/zip.ts")
 
@@ -25,13 +28,19 @@ export function archiveRoutes({ projects, files, encodings }: Latex, directory: 
   const uploads = join(directory, "uploads")
   // An import may have been interrupted because the process was killed.
   removeSync(uploads, { recursive: true })
+  /** How far each running import is, from 0 to 1, by the id that its client has chosen. */
+  const progress = new Map<string, number>()
 
   return [
-    route("POST", "/latex/projects/import", async ({ formOnDisk, signal }) => {
+    route("GET", "/latex/imports/{id}", ({ params }) => ({ fraction: progress.get(params.id) ?? 0 })),
+
+    route("POST", "/latex/projects/import", async ({ query, formOnDisk, signal }) => {
+      const importID = query.get("import_id")
+      const report = (fraction: number) => void (importID && progress.set(importID, fraction))
       mkdirSync(uploads, { recursive: true })
       const folder = await mkdtemp(join(uploads, "import-"))
       try {
-        const { fields, files: uploadedFiles } = await formOnDisk(folder)
+        const { fields, files: uploadedFiles } = await formOnDisk(folder, (fraction) => report(fraction * RECEIVING))
         const [file] = uploadedFiles
         if (!file) throw new HttpError("invalid", "Invalid file")
         const archive = await (await loadZip()).openArchive(file.path)
@@ -42,7 +51,8 @@ export function archiveRoutes({ projects, files, encodings }: Latex, directory: 
         signal.throwIfAborted()
         const name = fields.get("title")?.trim() || file.name.replace(/\.zip$/i, "").trim() || "LaTeX"
         const unpacked = inUtf8(archive.files(), entry.mainFile, sources, texts)
-        const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, unpacked)
+        const counted = countBytes(unpacked, (bytes) => report(RECEIVING + (1 - RECEIVING) * (bytes / archive.size)))
+        const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, counted)
         // Null means that the installed packages were not checked.
         return {
           ...projectRecord(project),
@@ -51,6 +61,7 @@ export function archiveRoutes({ projects, files, encodings }: Latex, directory: 
           renamed_files: archive.renamed
         }
       } finally {
+        if (importID) progress.delete(importID)
         await rm(folder, { recursive: true, force: true })
       }
     }),
@@ -85,6 +96,16 @@ async function* inUtf8(
   const usual = usualOldEncoding(sources)
   for await (const file of files)
     yield readNewFile(file, () => ({ declared: declared.get(file.path) ?? declared.get(mainFile), usual }))
+}
+
+/** Passes the files on, and calls `report` with the size of all that the importer has finished. */
+async function* countBytes(files: AsyncIterable<NewFile>, report: (bytes: number) => void) {
+  let bytes = 0
+  for await (const file of files) {
+    yield file
+    bytes += file.content?.length ?? 0
+    report(bytes)
+  }
 }
 
 /** Returns the encoding of the longest source that isn't in Unicode, since its guess is the safest. */

@@ -78,6 +78,8 @@ export async function openArchive(path: string) {
       entry.directory || name === path ? [] : { from: name.slice(top.length), to: path.slice(top.length) }
     ),
     files: () => read(() => true),
+    /** The total size of the files. */
+    size: sizeOf(files),
     async sources() {
       if (sizeOf(files.filter(({ path }) => isSource(path))) > MAX_SOURCE_BYTES)
         throw new HttpError("too_large", messageText("local.zipSourceLarge", { size: MAX_SOURCE_BYTES / MEBIBYTE }))

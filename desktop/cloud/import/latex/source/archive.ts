@@ -9,6 +9,7 @@ import { listZip, readZipEntries } from "#common/document/zip.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { createPathIndex, isDocument, latexUploadJunk, sharedFolder, storablePath } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
+import type { Report } from "#desktop/cloud/import/context.ts"
 import { foldersOf, projectDependencies, textual } from "#desktop/cloud/import/latex/source/dependencies.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 import { entryLimit, textBytes } from "#desktop/cloud/import/limits.ts"
@@ -67,12 +68,17 @@ interface ArchiveRequest {
 }
 
 /** Writes the archive to `target`, because it can be larger than the memory. */
-export async function zipLatexSource({ files, target, zipBytes, isCompressed }: ArchiveRequest) {
+export async function zipLatexSource({ files, target, zipBytes, isCompressed }: ArchiveRequest, report: Report) {
   const writer = new ZipWriter(Writable.toWeb(createWriteStream(target)), { useWebWorkers: false })
-  for (const file of files)
+  const total = files.reduce((sum, { size }) => sum + size, 0)
+  let written = 0
+  for (const file of files) {
     await (isCompressed && !COMPRESSED.test(file.path)
       ? writer.add(file.path, new BlobReader(await openAsBlob(file.absolute)))
       : store(writer, file))
+    written += file.size
+    report(written / total)
+  }
   await writer.close()
   if ((await stat(target)).size > zipBytes) throw new Error(messageText("cloud.packedLarge"))
 }

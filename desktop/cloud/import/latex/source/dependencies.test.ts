@@ -62,6 +62,11 @@ test.for<[string, string, Record<string, string>]>([
     { "图/曲线.pdf": "" }
   ],
   [
+    "pictures that its own macros show from several arguments",
+    r`\newcommand\figdir{图}\newcommand\fig[3][5cm]{\includegraphics[width=#1]{\figdir/#2/#3}}\fig{夜间}{曲线}`,
+    { "图/夜间/曲线.pdf": "" }
+  ],
+  [
     "fonts that it brings",
     r`\setCJKmainfont[Path=字体/, Extension=.otf, BoldFont=*-粗]{宋}\newfontfamily\f{a.ttf}[Path=./字体/]\setmainfont[Path=/b/]{b.ttf}`,
     { "字体/宋.otf": "", "字体/宋-粗.otf": "", "字体/a.ttf": "" }

@@ -13,11 +13,14 @@ import { guessEntryPoint } from "#desktop/cloud/import/latex/source/entry-point.
 import { findInstalled } from "#desktop/cloud/import/latex/source/installed.ts"
 import {
   addTextMacros,
+  argumentRows,
   expandMacros,
+  fillParameters,
   inputFolders,
   macroInputs,
   macroPictures,
   optionalFiles,
+  PARAMETER,
   possibleInputs,
   possiblePictures,
   type Reference,
@@ -91,6 +94,7 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
   const optionalNames = new Set<string>()
   const graphics: [Visit, Reference][] = []
   const possibleNames = new Map<string, string>()
+  const rows: [arguments: readonly string[], directory: string][] = []
   const loaded: [Visit, Reference][] = []
   const loadedNames = new Set<string>()
   const unmet: UnmetReference[] = []
@@ -131,6 +135,11 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
     return source !== path && (isShown ? files.has(source) : find(source))
   }
 
+  async function addPicture(name: string, directory: string, isShown: boolean) {
+    const picture = await firstExisting(candidates("graphic", name, directory, [...graphicsDirs]), find)
+    if (picture && !(await isCompiled(picture, isShown))) files.add(picture)
+  }
+
   // The loop appends to the queue while it iterates.
   for (const visit of queue) {
     const text = uncomment(await read(visit.file))
@@ -138,7 +147,10 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
     for (const pattern of macroPictures(text)) macroPatterns.add(pattern)
     addTextMacros(macros, text)
     for (const name of optionalFiles({ path: visit.file, text })) optionalNames.add(stemOf(name))
-    if (isDocument(visit.file)) for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
+    if (isDocument(visit.file)) {
+      for (const name of possiblePictures(text)) possibleNames.set(name, visit.directory)
+      for (const row of argumentRows(text)) rows.push([row, visit.directory])
+    }
     for (const row of references({ path: visit.file, text }, macros)) {
       const { command, target } = row
       // Many documents name folders that exist only for their author. What counts is whether the images are found.
@@ -156,15 +168,16 @@ export async function latexDependencies(mains: readonly string[], { find, read, 
   }
   for (const [visit, row] of graphics) await resolveReference(visit, row)
   const picturePatterns = new Set([...macroPatterns].flatMap((pattern) => expandMacros(pattern, macros)))
-  for (const [name, directory] of possibleNames) {
-    for (const pattern of new Set(["*", ...picturePatterns])) {
-      const picture = await firstExisting(
-        candidates("graphic", pattern.split("*").join(name), directory, [...graphicsDirs]),
-        find
+  for (const [name, directory] of possibleNames)
+    for (const pattern of new Set(["#1", ...picturePatterns]))
+      await addPicture(
+        pattern.replace(PARAMETER, () => name),
+        directory,
+        picturePatterns.has(pattern)
       )
-      if (picture && !(await isCompiled(picture, picturePatterns.has(pattern)))) files.add(picture)
-    }
-  }
+  for (const pattern of picturePatterns)
+    for (const [row, directory] of rows)
+      for (const name of fillParameters(pattern, row)) await addPicture(name, directory, true)
 
   const isNeeded = ({ target }: UnmetReference) => !optionalNames.has(stemOf(target))
   const missing = await withoutInstalled(unmet.filter(isNeeded))
@@ -226,7 +239,7 @@ const pictureName = (target: string) => posix.basename(target).replace(/\.pdf$/i
 
 /** Matches the names that a pattern of `macroPictures` can mean, with a group for each parameter. */
 const namePattern = (picture: string) =>
-  new RegExp(`^${pictureName(picture).split("*").map(escapePattern).join("(.+)")}$`)
+  new RegExp(`^${pictureName(picture).split(/#\d/).map(escapePattern).join("(.+)")}$`)
 
 /** Accepts a .bbl file in place of a missing .bib file, since journals and arXiv provide only the .bbl. */
 async function withFallbacks(mains: readonly string[], missing: UnmetReference[], find: ProjectFiles["find"]) {

@@ -58,6 +58,8 @@ const DISABLED_PASSAGE = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
 const END_COMMAND =
   /(?:\\end\{document\}|^[ \t]*\\endinput\b)(?!\s*(?:\}|\\(?:else|fi)\b))|\\begin\{(filecontents\*?)\}/gm
 const INPUT_PATH = /\\input@path\}?\s*\{((?:\s*\{[^{}]{0,500}\}){1,50})/g
+const ARGUMENT_ROW = /(?:\{[^{}\\#]{0,200}\}\s{0,20}){2,9}/g
+export const PARAMETER = /#(\d)/g
 const MACRO_PICTURE = new RegExp(String.raw`\\includegraphics${OPTIONS}\{([^{}#]{0,500}#\d[^{}]{0,500})\}`, "g")
 /** Matches the commands that choose a font. Options may stand before or after the font's name. */
 const FONT = new RegExp(
@@ -131,11 +133,29 @@ export const possiblePictures = (text: string) =>
 export const inputFolders = (text: string) =>
   [...text.matchAll(INPUT_PATH)].flatMap(([, folders = ""]) => foldersIn(folders))
 
-/**
- * Returns the patterns of image names in the document's own macros, such as "\dir/*" for `\includegraphics{\dir/#1}`.
- */
+/** Returns the patterns of image names in the document's own macros, such as "\dir/#1". */
 export const macroPictures = (text: string) =>
-  [...text.matchAll(MACRO_PICTURE)].map(([, name = ""]) => name.replace(/#+\d/g, "*"))
+  [...text.matchAll(MACRO_PICTURE)].map(([, name = ""]) => name.replace(/#+(?=\d)/g, "#"))
+
+/** Returns the arguments that stand beside each other, such as "夜间" and "曲线" in `\fig{夜间}{曲线}`. */
+export const argumentRows = (text: string) =>
+  Array.from(text.matchAll(ARGUMENT_ROW), ([row]) =>
+    Array.from(row.matchAll(/\{([^{}]*)\}/g), ([, name = ""]) => name.trim())
+  )
+
+/**
+ * Returns the names that a pattern with several parameters can mean for a row of arguments. The first parameter can be
+ * optional, so the pattern may begin at any of them.
+ */
+export function fillParameters(pattern: string, row: readonly string[]) {
+  const numbers = Array.from(pattern.matchAll(PARAMETER), ([, number]) => Number(number))
+  const first = Math.min(...numbers)
+  const distance = Math.max(...numbers) - first
+  if (distance === 0) return []
+  return row
+    .slice(distance)
+    .map((_, start) => pattern.replace(PARAMETER, (_, number) => row[start + Number(number) - first] ?? ""))
+}
 
 /**
  * Returns references to the files that the text's own macros load, with a "*" for the macro's argument, such as

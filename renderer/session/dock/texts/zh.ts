@@ -29,7 +29,7 @@ export default {
   "session.permission.wants.read": "助手想读取文件",
   "session.permission.wants.read.keys": "助手想读取可能含有密码或密钥的文件，模型会看到其中的内容",
   "session.permission.wants.savedText": "助手想修改它从文档或工具结果中保存的文字，改后可能与原文不符",
-  "session.permission.wants.mcpResource": "助手想读取 MCP 服务 {{server}} 提供的资料",
+  "session.permission.wants.mcpResource": "助手想读取 MCP 服务“{{server}}”提供的资料",
   "session.permission.wants.glob": "助手想按名称查找文件",
   "session.permission.wants.grep": "助手想搜索文件的内容",
   "session.permission.wants.lsp": "助手想查询代码里的定义和引用",

@@ -30,7 +30,7 @@ export default {
   "session.permission.wants.read": "助手想讀取檔案",
   "session.permission.wants.read.keys": "助手想讀取可能含有密碼或金鑰的檔案，模型會看到其中的內容",
   "session.permission.wants.savedText": "助手想修改它從文件或工具結果中儲存的文字，改後可能與原文不符",
-  "session.permission.wants.mcpResource": "助手想讀取 MCP 服務 {{server}} 提供的資料",
+  "session.permission.wants.mcpResource": "助手想讀取 MCP 服務「{{server}}」提供的資料",
   "session.permission.wants.glob": "助手想依名稱尋找檔案",
   "session.permission.wants.grep": "助手想搜尋檔案的內容",
   "session.permission.wants.lsp": "助手想查詢程式碼裡的定義和參考",

@@ -12,6 +12,13 @@ test("a sign that TeX strikes out by a slash before it keeps its meaning", () =>
   expect(joinAccents("x\u0338 = y, a \u0338∈ b, and c ≠ d")).toBe("x ≠ y, a ∉ b, and c ≠ d")
 })
 
+test("signs that TeX draws of two others are one", () => {
+  expect(joinAccents("f : x ↦ → x^2, G ∼= H, z /∈ S, and 45^◦ at −40 ^◦C")).toBe(
+    "f : x ↦ x^2, G ≅ H, z ∉ S, and 45° at −40 °C"
+  )
+  expect(joinAccents("f^◦ → g, a/b ∈ S, and x ∼ y = z")).toBe("f^◦ → g, a/b ∈ S, and x ∼ y = z")
+})
+
 test("an accent that is drawn before its letter in a formula stands behind it", () => {
   const read = (...texts: string[]) =>
     moveAccents(texts.map((str) => ({ str })))

@@ -1,4 +1,5 @@
-// Joins accents with their letters. TeX sets an accent as a separate character, so the text of a PDF has "M¨uller".
+// Joins accents with their letters, and signs with their other half. TeX sets each as a separate character, so the text of a
+// PDF has "M¨uller".
 
 const COMBINING: Record<string, string> = {
   "`": "\u0300",
@@ -45,10 +46,23 @@ const placeMarks = (_: string, marks: string, first: string, others: string) =>
 
 /** "`" counts as an accent only within a word. At the start, it is a quotation mark. */
 export const joinAccents = (text: string) =>
-  joinSlashes(text).replace(/((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu, (_, accent: string, letter: string) =>
-    `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
+  joinSigns(joinSlashes(text)).replace(
+    /((?<=\p{L})`|[´ˆ˜¯˘˙¨˚˝ˇ¸])(\p{sc=Latin})/gu,
+    (_, accent: string, letter: string) => `${letter === "ı" ? "i" : letter}${COMBINING[accent]}`.normalize()
   )
 
 /** TeX strikes out a sign by a slash before it. Without the slash, x ≠ y would say the opposite. */
 const joinSlashes = (text: string) =>
   text.replace(/(?<!\p{Sm}) ?\u0338 ?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())
+
+/** Signs that TeX draws of two others, and the degree sign, which is a raised ring. */
+const DRAWN_OF_TWO: readonly [drawn: RegExp, sign: string][] = [
+  [/↦ ?−*→/g, "↦"],
+  [/∼ ?=/g, "≅"],
+  [/ ?\/ ?∈/g, " ∉"],
+  [/(?<=\d ?)\^[◦∘○]/g, "°"]
+]
+const SECOND_HALF = /[→∼∈◦∘○]/
+
+const joinSigns = (text: string) =>
+  SECOND_HALF.test(text) ? DRAWN_OF_TWO.reduce((joined, [drawn, sign]) => joined.replace(drawn, sign), text) : text

@@ -34,6 +34,8 @@ export interface Font {
   /** The widths of the characters that the whole PDF has of the font, by their codes. */
   widths?: readonly number[]
   fontMatrix?: Matrix
+  /** The embedded font as pdf.js converts it for browsers. */
+  data?: Uint8Array
 }
 
 /** Fonts are known once the operators of a page that uses them are loaded. */

@@ -481,6 +481,19 @@ test("signs are read as they are drawn, whatever a journal's font calls them", a
   expect(await textOf(page, `/Font<<${HELVETICA}${signs}>>`, stream(font))).toBe("p < .05, −0.5, n = 22, 1/2, L ≤ 7")
 })
 
+test("signs are read by the names that their font gives to them, whatever their codes are", async () => {
+  const names = ["lessorequalslant", "productdisplay", "period.math", "L", "nequal"]
+  const font = drawFont(Object.fromEntries(names.map((name) => [name, [LETTER_L]])))
+  const differences = "/Encoding<</Differences[44/nequal 54/lessorequalslant 58/period.math 76/L 89/productdisplay]>>"
+  const embedded =
+    "/FontDescriptor<</Type/FontDescriptor/FontName/Signs/Flags 4/FontBBox[0 -250 760 750]/FontFile 5 0 R>>"
+  const signs = `/S<</Type/Font/Subtype/Type1/BaseFont/Signs${sizes(760)}${differences}${embedded}>>`
+  const shown = "x {,} y, n {6} 3, {Y} x, 0{:}5, {L}, Y:6"
+  const parts = shown.split(/[{}]/).map((part, index) => `/${index % 2 ? "S" : "F"} 10 Tf (${part}) Tj`)
+  const page = text(10, "50 500 Td", ...parts)
+  expect(await textOf(page, `/Font<<${HELVETICA}${signs}>>`, stream(font))).toBe("x ≠ y, n ⩽ 3, ∏ x, 0.5, L, Y:6")
+})
+
 test("of text that a PDF declares spaces, the signs alone aren't read", async () => {
   const font = drawFont({ L: [LETTER_L], b: [WEDGE] })
   const embedded =

@@ -69,12 +69,12 @@ const SIGNS = `circlecopyrt © diamondmath ⋄ star ⋆ bigstar ★ prime ′ pr
   bardbl ‖ vextendsingle | vextenddouble ‖ barex | bardblex ‖ angbracketleft ⟨ angbracketright ⟩ angleleft ⟨ angleright ⟩
   floorleft ⌊ floorright ⌋ ceilingleft ⌈ ceilingright ⌉ dblbracketleft ⟦ dblbracketright ⟧ llbracket ⟦ rrbracket ⟧
   parenleft ( parenright ) bracketleft [ bracketright ] braceleft { braceright } slash / backslash \\
-  summation ∑ product ∏ coproduct ∐ integral ∫ iinteg ∬ iiinteg ∭ contintegral ∮ dblcontinteg ∯ varint ∫ varoint ∮
+  summation ∑ product ∏ coproduct ∐ integral ∫ iinteg ∬ iiinteg ∭ contintegral ∮ dblcontinteg ∯ varint ∫ varoint ∮ contourintegral ∮
   union ∪ intersection ∩ radical √ radicallow √`
 /** Those that are other signs if they are large. */
 const LARGE_SIGNS = `union ⋃ intersection ⋂ logicaland ⋀ logicalor ⋁ unionsq ⨆ unionmulti ⨄ circleplus ⨁ circlemultiply ⨂ circledot ⨀`
 /** Those that pdf.js knows, but not their variants for formulas. */
-const PLAIN_SIGNS = `period . comma , bar | parallel ∥ emptyset ∅ epsilon ϵ theta ϑ pi ϖ rho ϱ phi φ`
+const PLAIN_SIGNS = `period . comma , bar | aleph ℵ parallel ∥ emptyset ∅ epsilon ϵ theta ϑ pi ϖ rho ϱ phi φ`
 
 const readNames = (names: string) =>
   new Map(Array.from(names.matchAll(/(\w+) (\S+)/g), ([, name, sign]) => [name!, sign!]))
@@ -90,7 +90,7 @@ export function signOfName(name: string) {
   if (code) return String.fromCodePoint(Number.parseInt(code, 16))
   const [whole = "", kind = ""] = name.split(".")
   const plain = whole.replace(SIZE, "")
-  const variant = /^(?:math|var|(?:alt|x)\d*)$/.test(kind) ? VARIANT_OF_NAME.get(whole) : undefined
+  const variant = /^(?:math|var|sts?|(?:alt|x)\d*)$/.test(kind) ? VARIANT_OF_NAME.get(whole) : undefined
   return (plain === whole ? undefined : LARGE_SIGN_OF_NAME.get(plain)) ?? SIGN_OF_NAME.get(plain) ?? variant
 }
 

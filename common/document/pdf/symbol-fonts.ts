@@ -132,7 +132,8 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   const named = known.named.get(glyph.fontChar)
   known.leftOut.set(code, isLeftOut ? (named ?? leftOutSign(font, known, glyph)) : undefined)
   // The fonts of additional signs name these as similar ones in TeX's other fonts.
-  const isCoded = known.encoding?.startsWith("MS") && unicode === String.fromCharCode(code)
+  const isCode = unicode === String.fromCharCode(code)
+  const isCoded = isCode && known.encoding?.startsWith("MS") && texCharacter(code, known.encoding) !== unicode
   if (named && !isLeftOut && !isCoded) learnSign(known, glyph, named)
   else if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite)
     learnSign(known, glyph, texCharacter(code, known.encoding))

@@ -83,6 +83,8 @@ const SEVERAL_CHINESE = /^\p{sc=Han}{2,4}(\s+\p{sc=Han}{2,4})+$/u
 
 const cleanName = (name: string) =>
   name
+    // The quotation marks of LaTeX.
+    .replace(/``(.*?)''/g, "“$1”")
     .replace(/^.*\bby\s|\s*[(（<[].*?[)）>\]]|\s[—–]\s.*/g, "")
     .replace(/\s+/g, " ")
     .trim()

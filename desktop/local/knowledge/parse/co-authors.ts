@@ -49,7 +49,10 @@ export function hasOtherAuthors(names: readonly string[], opening: string, workT
   return hasMoreAddresses(known, names.length, title) || names.some(hasOtherBeside)
 }
 
-const plainText = (text: string) => withoutAccents(text.replace(ADDITIONS, ""))
+/** As in Lan “Lily” Zhou. */
+const NICKNAME = / “[^“”\n]{1,20}”(?= \p{Lu})/gu
+
+const plainText = (text: string) => withoutAccents(text.replace(NICKNAME, "").replace(ADDITIONS, ""))
 
 /** A short Chinese name can have a blank in it. */
 const partsOf = (name: string) => wordsOf(isChinese(name) ? name.replace(/\s/g, "") : name)

@@ -169,6 +169,8 @@ test.for<[string, string, string[] | undefined]>([
   ["José Müller", "Cooling by Urban Trees\nby Jose Muller\nAll Rights Reserved", ["José Müller"]],
   ["Lan Zhou, Yi He, Jo Li, Jos\ufffd M\ufffdller", "Lan Zhou, Yi He, Jo Li, José Müller", undefined],
   ["Lan Zhou, Yi He, Jo Li, Mo Ma", "Lan Zhou, Yi He, Jo Li", undefined],
+  ["Lan ``Lily'' Zhou", "Cooling by Urban Trees\nLan “Lily” Zhou\nLeeds", ["Lan “Lily” Zhou"]],
+  ["Lan ``Lily'' Zhou", "Cooling by Urban Trees\nLan “Lily” Zhou and Yi He", undefined],
   ["李振楠", "学生姓名：指导教师：\n李振楠孙麟 教授", ["李振楠"]]
 ])("%s as author of a paper that begins with: %s", ([Author, opening, authors]) => {
   expect(workFromMetadata({ info: new Map([["Author", Author]]), xmp: undefined }, [opening]).authors).toEqual(authors)

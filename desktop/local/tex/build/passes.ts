@@ -1,8 +1,10 @@
 // Runs the engine, and the tools that it needs, until the auxiliary files stop changing. latexmk would do the same, but
 // it passes file names to a shell.
 
+import { readFile } from "node:fs/promises"
 import { join, posix } from "node:path"
 import { type Build, GENERATED, recordedInputs, stemOf } from "#desktop/local/tex/build/build.ts"
+import { embeddedFiles } from "#desktop/local/tex/build/embedded-files.ts"
 import { runTools } from "#desktop/local/tex/build/tools.ts"
 import { CompileFailure, DocumentFailure, exitFailure, FAILURES } from "#desktop/local/tex/failure.ts"
 import { lastWordsOfClass, type LoggedError, readLog, texErrors } from "#desktop/local/tex/log.ts"
@@ -122,7 +124,10 @@ async function emptyPictures({ folder, mainFile }: Build, log: string): Promise<
 async function runXeTeX({ mainFile, folder, programs }: Build, args: readonly string[]): Promise<Exit> {
   const exit = await programs.run("xelatex", ["-no-pdf", ...args])
   const files = await folder.list()
-  if (!files.includes(`${stemOf(mainFile)}.xdv`)) return exit
+  const output = `${stemOf(mainFile)}.xdv`
+  if (!files.includes(output)) return exit
+  for (const path of [output, ...files.filter((path) => /\.o?vf$/i.test(path))])
+    programs.requireOwnFiles(embeddedFiles(await readFile(join(folder.root, path))))
 
   const unsafePath = files.find((path) => path.includes("'"))
   const stem = `./${stemOf(posix.basename(mainFile))}`

@@ -224,6 +224,7 @@ describe("asks about what might change something", () => {
     "texcount 'touch b |'",
     "pdftotext a.pdf b.txt -f -",
     "unzip -p a.zip .env",
+    "unzip -p a.zip passwords.csv",
     'for f in * .env; do cat "$f"; done',
     'for f in <(touch b); do echo "$f"; done',
     'for f in ~/.ssh/id_rsa; do cat "$f"; done',

@@ -188,7 +188,7 @@ const posixUsages = usagesIn(String.raw`
   uniq: -[cdiu]+
   uname: -[amnoprsv]+
   unzip -l: ARCHIVE TEXT
-  unzip -p: ARCHIVE [\w/.-]+\.(bib|csv|html|md|rels|tex|txt|xhtml|xml) END
+  unzip -p: ARCHIVE (?!.*(credential|password|secret))[\w/.-]+\.(bib|csv|html|md|rels|tex|txt|xhtml|xml) END
   wc: -[clLmw]+ FILE
   which: -a TEXT`)
 

@@ -11,6 +11,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
+import { ruleNames } from "#server/tool/external-directory.ts"
 import { approvalToRead } from "#server/tool/file/rules.ts"
 import { countMatches, findHeadings, formatMatch } from "#server/tool/grep.ts"
 import { isSavedOutput } from "#server/tool/saved-output.ts"
@@ -98,7 +99,9 @@ function* make() {
         // An error would reveal that a hidden folder exists.
         const { matches, reading } = yield* canSeeName("") ? found : Effect.orElseSucceed(found, () => nothing)
         // Showing a line of a file needs the permission to read it.
-        const resources = [...new Set(matches.map(({ entry }) => entry.path))]
+        const files = [...new Set(matches.map(({ entry }) => resolve(directory, entry.path)))]
+        const project = { directory, worktree: directory }
+        const resources = (yield* Effect.forEach(files, (file) => ruleNames(project, file))).flat()
         yield* assertPermission(context, permission, {
           action: "read",
           resources,

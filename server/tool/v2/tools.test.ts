@@ -95,6 +95,17 @@ it.live("no tool reveals a file that the agent may not read", () => {
   )
 })
 
+it.live("a search through a link asks to read the file that it leads to", () => {
+  const directory = folderWith({ "keys/id_rsa": "k-1" })
+  createLink("keys/id_rsa", join(directory, "notes.md"))
+  return withLocationTools(directory, ({ call, asks }) =>
+    Effect.gen(function* () {
+      yield* call("grep", { pattern: "k-", path: "notes.md" })
+      assert.deepStrictEqual(asks.at(-1), { action: "read", resources: ["notes.md", join("keys", "id_rsa")] })
+    })
+  )
+})
+
 it.live("a long output is truncated once, and the file with the full output can be read and searched", () => {
   skipWithout("a Unix shell")
   const directory = folderWith()

@@ -1,6 +1,13 @@
 import { characterCodes } from "#common/encoding/codes.ts"
 import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 
+/**
+ * Returns the encodings in which a text may have been written that is read as this one. Chinese Windows has a euro sign of
+ * its own (0x80), which GB 18030 reads but doesn't write.
+ */
+export const variantsOf = <Name extends string>(encoding: Name) =>
+  encoding === "gb18030" ? ([encoding, "gbk"] as const) : ([encoding] as const)
+
 /** Takes any encoding that `TextDecoder` knows. Replaces characters that it lacks by question marks. */
 export function encodeText(text: string, encoding: string): Buffer {
   switch (encoding) {

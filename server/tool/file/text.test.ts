@@ -36,6 +36,12 @@ describe("a text file", () => {
     ["GBK that is valid UTF-8 by chance", gb(0xd5, 0xaa, 0xd2, 0xaa), "摘要", { encoding: "gb18030" }],
     ["GBK", paper, "论文\n", { encoding: "gb18030", lineEnding: "\r\n" }],
     [
+      "GBK with the euro sign of Chinese Windows",
+      Buffer.concat([encodeGb18030("论文的价格为 "), Buffer.from([0x80]), encodeGb18030("5。\n")]),
+      "论文的价格为 €5。\n",
+      { encoding: "gbk" }
+    ],
+    [
       "GBK after a long English beginning",
       Buffer.concat([Buffer.alloc(200_000, "a"), paper]),
       `${"a".repeat(200_000)}论文\n`,

@@ -1,13 +1,13 @@
 // Decodes text files for editing and encodes them again with the same encoding, byte-order mark and line endings.
 
 import { Effect } from "effect"
-import { encodeText } from "#common/encoding/encode.ts"
+import { encodeText, variantsOf } from "#common/encoding/encode.ts"
 import { type Encoding, guess } from "#common/encoding/encoding.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 
 /** Everything besides the text that is needed to write a file back the same way. */
 export interface TextFormat {
-  readonly encoding: Encoding
+  readonly encoding: Encoding | "gbk"
   /** Whether the file begins with a byte-order mark. */
   readonly bom: boolean
   readonly lineEnding: "\n" | "\r\n"
@@ -26,18 +26,19 @@ export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: 
 
 /** Fails if `encode` could not restore the same bytes. */
 export function decode(bytes: Uint8Array): Effect.Effect<TextFile, ToolCallError> {
-  const { encoding, isDoubtful = false } = guess(bytes)
-  const whole = toText(bytes, encoding)
+  const { encoding: guessed, isDoubtful = false } = guess(bytes)
+  const whole = toText(bytes, guessed)
   if (whole.includes("\0")) {
     return new ToolCallError({
       reason: "binary",
       message: "This is no text file. Changing it as text would damage it: run a program that understands its format."
     })
   }
-  if (!encodeText(whole, encoding).equals(bytes)) {
+  const encoding = variantsOf(guessed).find((each) => encodeText(whole, each).equals(bytes))
+  if (encoding === undefined) {
     return new ToolCallError({
       reason: "encoding",
-      message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
+      message: `The file holds bytes that are no ${guessed} text. Changing it as text would damage it.`
     })
   }
   const { bom, text } = splitBom(whole)
@@ -89,4 +90,4 @@ export function splitBom(text: string) {
 
 const joinBom = (text: string, bom: boolean) => (bom ? "\uFEFF" : "") + splitBom(text).text
 
-const toText = (bytes: Uint8Array, encoding: Encoding) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+const toText = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)

@@ -7,8 +7,8 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { absolutePath, assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
-import { askToRead, refuseDenied } from "#server/tool/file/rules.ts"
+import { absolutePath, projectPath } from "#server/tool/external-directory.ts"
+import { askFile } from "#server/tool/file/rules.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the language server of a file about its code. It knows what a name means, where a search only finds its letters.
@@ -65,17 +65,14 @@ export const LspTool = define(
               : { detail: `${name}:${line}:${character}`, filePath: file, line, character }
 
         // Symbols reveal the content of a file, so they need the permission to read it.
-        yield* refuseDenied(context, "read", file)
-        yield* assertExternalDirectoryEffect(context, file)
-        yield* askToRead(context, [file], { filepath: file })
+        const found = yield* askFile(context, fs, file)
         yield* context.ask({
           permission: "lsp",
           patterns: ["*"],
           always: ["*"],
           metadata: { operation, ...queryFields }
         })
-        if (!(yield* fs.existsSafe(file)))
-          return yield* new ToolCallError({ reason: "notFound", message: `File not found: ${file}` })
+        if (!found) return yield* new ToolCallError({ reason: "notFound", message: `File not found: ${file}` })
         if (!(yield* lsp.hasClients(file)))
           return yield* new ToolCallError({ reason: "notSetUp", message: noServerMessage })
 

@@ -10,7 +10,7 @@ import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluateFile, expand, rulesFor, rulesForTool } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import type { KnownFiles } from "#server/history/known-files.ts"
-import { foldersUp } from "#server/runtime/file/file-util.ts"
+import { foldersUp, type FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { noteChangedFiles } from "#server/tool/changed-program.ts"
 import {
@@ -63,6 +63,23 @@ export const askToRead = Effect.fnUntraced(function* (
   const patterns = (yield* Effect.forEach(paths, (path) => ruleNames(instance, path))).flat()
   const always = approvalToRead(patterns)
   yield* context.ask({ permission: "read", patterns, always, metadata, root: projectRoot(instance) })
+})
+
+/**
+ * Makes all checks and asks before a tool looks into a file or folder. Returns what lies there, or undefined if there is
+ * nothing.
+ */
+export const askFile = Effect.fnUntraced(function* (
+  context: ToolContext,
+  fs: Pick<FSUtil["Service"], "stat">,
+  path: string,
+  { bypass = false }: { readonly bypass?: boolean } = {}
+) {
+  yield* refuseDenied(context, "read", path)
+  yield* assertExternalDirectoryEffect(context, path, { bypass, onlyReads: true })
+  const found = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => Effect.undefined)
+  if (found) yield* askToRead(context, [path], { filepath: path })
+  return found
 })
 
 /** What the answer "always" allows: all files, or only these if some hold keys. */

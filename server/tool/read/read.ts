@@ -15,9 +15,9 @@ import { resolveLinks } from "#server/runtime/file/real-path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, findPath, projectPath } from "#server/tool/external-directory.ts"
+import { findPath, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind } from "#server/tool/file/kind.ts"
-import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { askFile, disclosureIn } from "#server/tool/file/rules.ts"
 import { versionOf } from "#server/tool/file/version.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { readSample, type RequestedLines, requestedLines } from "#server/tool/read/file-lines.ts"
@@ -222,16 +222,10 @@ export const ReadTool = define(
         const instance = yield* currentInstance
         const path = yield* findPath(instance.directory, args.filePath)
         const title = projectPath(instance, path)
-        yield* refuseDenied(context, "read", path)
-        yield* assertExternalDirectoryEffect(context, path, {
-          bypass: context.extra.bypassCwdCheck === true,
-          onlyReads: true
-        })
-        const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () =>
-          miss(path, context)
-        )
-        yield* askToRead(context, [path], { filepath: path })
+        const found = yield* askFile(context, fs, path, { bypass: context.extra.bypassCwdCheck === true })
+        if (!found) return yield* miss(path, context)
 
+        const { type, size } = found
         if (type === "Directory") return yield* readFolder(path, title, context)
         // Reading a pipe or a device may never end.
         if (type !== "File")

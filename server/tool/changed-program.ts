@@ -4,6 +4,7 @@ import type { Dirent } from "node:fs"
 import { readdir, readFile, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { Effect, Option } from "effect"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { generateID } from "#common/identifier.ts"
 import { commandOfRule, foldersOfRule } from "#common/safety/command-rule.ts"
 import { programPatternPrefix } from "#common/tool/agent-tools.ts"
@@ -233,29 +234,24 @@ export function coversLaterTexts(pattern: string) {
   return textFollowers.test(command) && !runsDocuments.test(command)
 }
 
-/** The last lines are the files that TeX writes to read them again. */
-const documentTypes = `tex ltx sty cls bst bib md markdown txt log out html? docx? pptx? od[pst]
-  pdf eps svg png jpe?g gif tiff?
-  aux bbl bcf blg brf fls fdb_latexmk idx ilg ind lo[a-z] nav run\\.xml snm spl synctex\\.gz thm toc vrb xdv
-  ac[nr] alg gl[gos]`
+/** TeX writes them to read them again. */
+const texOutput =
+  /\.(aux|bbl|bcf|blg|brf|fls|fdb_latexmk|idx|ilg|ind|lo[a-z]|nav|out|run\.xml|snm|spl|synctex\.gz|thm|toc|vrb|xdv|ac[nr]|alg|gl[gos])$/i
+/** Their lines name programs, or packages to install. */
+const settings = /((^|[\\/])CMakeLists|requirements|constraints)\.[^.]*$/i
 
-const documents = new RegExp(
-  String.raw`(?<!(?:^|[\\/])CMakeLists|requirements|constraints)\.(${documentTypes.split(/\s+/).join("|")})$`,
-  "i"
-)
-export const isDocument = (path: string) => documents.test(path)
+export const isDocument = (path: string) =>
+  (fileTypeOf(path)?.use === "document" || texOutput.test(path)) && !settings.test(path)
 
-const tables = /\.([ct]sv|xlsx?|dta)$/i
 /** Compilers give this name to a program. */
 const compiled = /\.out$/i
 /**
  * Neither programs nor their settings, unless a command names them as such. Other data can hold code that runs when a
  * script loads them: Python stores models so, under any extension.
  */
-export const isText = (path: string) => (documents.test(path) && !compiled.test(path)) || tables.test(path)
+export const isText = (path: string) => (isDocument(path) && !compiled.test(path)) || fileTypeOf(path)?.use === "table"
 
-const programs =
-  /\.(py|ipynb|r|[rq]md|jl|m|do|ado|sas|sps|[bkz]?sh|bat|cmd|ps1|[cm]?[jt]sx?|lua|pl|pm|rb|c|cc|cpp|h|hpp|f\d*|java|go|rs|mk|toml|ya?ml|cfg|ini)$|^[^.]+$|^package\.json$/i
+const programsByName = /^[^.]+$|^package\.json$/i
 
 /** Whether the command runs files of the folder without being told of them. */
 export const runsPrograms = (command: string) => mayRun(command, "")
@@ -270,7 +266,8 @@ const programKeepers =
   /^(git (add|blame|branch|commit|diff|fetch|init|log|push|show|status|tag)|[.]|bash|cd|conda|echo|export|java|julia|ls|make|matlab|mkdir|node|npm|octave|pip3?|python3?|quarto|R|rm|rmdir|Rscript|sh|source|stata|touch|wc)( |$)/
 
 /** Among the many files that commands write. */
-const isProgram = (name: string) => programs.test(name) || isUsedByPrograms(name)
+const isProgram = (name: string) =>
+  fileTypeOf(name)?.use === "program" || programsByName.test(name) || isUsedByPrograms(name)
 
 /**
  * Whether a command may run a file. All but the known programs can find any file: Python imports `random.py` from its

@@ -3,6 +3,7 @@
 import { type FileHandle, open } from "node:fs/promises"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
 import { documentType } from "#common/document/format.ts"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { messageText } from "#common/native/message-text.ts"
 
 export const MAX_BYTES = 500 * 1024 * 1024
@@ -10,7 +11,6 @@ export const MAX_BYTES = 500 * 1024 * 1024
 const MIN_BYTES = 1024
 export const SIZE_ERROR = messageText("local.downloadSize")
 
-const ARCHIVE = /\.(zip|docx|xlsx|pptx|odt|ods|odp|epub)$/i
 const MEDIA = /\.(mp4|m4v|mov|m4a)$/i
 const MEDIA_TYPE = /^(video|audio)\/(mp4|quicktime)(;|$)/i
 
@@ -37,7 +37,7 @@ export async function inspectDownloadFile(
   const isPdf = head.toString("latin1").startsWith("%PDF-") || (isNamedPdf && head.includes("%PDF-"))
   const isMedia = MEDIA.test(name) || MEDIA_TYPE.test(type)
   const isArchive = head.toString("latin1").startsWith("PK")
-  if (bytes < MIN_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || ARCHIVE.test(name)))
+  if (bytes < MIN_BYTES && (isPdf || isNamedPdf || isMedia || isArchive || fileTypeOf(name)?.isZip))
     throw new Error(SIZE_ERROR)
 
   if (isPdf && !tail.includes("%%EOF")) throw new Error(messageText("local.downloadCut"))
@@ -47,7 +47,8 @@ export async function inspectDownloadFile(
     if (!(await isWholeMedia(file, bytes))) throw new Error(messageText("local.downloadMedia"))
     return { bytes, format: /\.m4a$/i.test(name) || /^audio\//i.test(type) ? "audio" : "video" }
   }
-  if (isArchive && !ARCHIVE.test(name) && !documentType(name)) throw new Error(messageText("local.downloadArchive"))
+  if (isArchive && !fileTypeOf(name)?.isZip && !documentType(name))
+    throw new Error(messageText("local.downloadArchive"))
   return { bytes, format: isArchive ? "archive" : "unknown" }
 }
 

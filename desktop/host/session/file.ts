@@ -1,6 +1,6 @@
 import { openAsBlob } from "node:fs"
 import { stat } from "node:fs/promises"
-import { extname } from "node:path"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 
 /** Returns the same response as Chromium for a "file:" address. Rejects if the file doesn't exist. */
 export async function fileResponse(url: URL, range: string | null = null): Promise<Response> {
@@ -8,7 +8,7 @@ export async function fileResponse(url: URL, range: string | null = null): Promi
   const file = await openAsBlob(url)
   const { size } = file
   const headers = new Headers({
-    "content-type": mediaTypes[extname(url.pathname).toLowerCase()] ?? "application/octet-stream"
+    "content-type": fileTypeOf(url.pathname)?.mime ?? "application/octet-stream"
   })
   const [requestedRange, from, to] = /^bytes=(?=\d|-\d)(\d*)-(\d*)$/.exec(range ?? "") ?? []
   const start = !requestedRange ? 0 : from ? Number(from) : Math.max(0, size - Number(to))
@@ -19,30 +19,4 @@ export async function fileResponse(url: URL, range: string | null = null): Promi
   headers.set("accept-ranges", "bytes")
   headers.set("content-length", String(end - start))
   return new Response(file.slice(start, end), { status: requestedRange ? 206 : 200, headers })
-}
-
-const mediaTypes: Record<string, string> = {
-  ".html": "text/html",
-  ".js": "text/javascript",
-  ".mjs": "text/javascript",
-  ".css": "text/css",
-  ".txt": "text/plain",
-  ".json": "application/json",
-  ".wasm": "application/wasm",
-  ".pdf": "application/pdf",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".ttf": "font/ttf",
-  ".wav": "audio/wav",
-  ".mp3": "audio/mpeg",
-  ".ogg": "audio/ogg",
-  ".mp4": "video/mp4",
-  ".webm": "video/webm"
 }

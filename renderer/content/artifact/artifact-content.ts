@@ -1,7 +1,7 @@
 import type { ParseError } from "jsonc-parser"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
+import { extensionOf } from "#common/file-name/file-type.ts"
 import { MAX_SHOWN_BYTES } from "#common/limits.ts"
-import { extensionOf } from "#renderer/content/artifact/kind.ts"
 
 export interface ArtifactContent {
   type: "text" | "binary"

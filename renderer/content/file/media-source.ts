@@ -1,7 +1,8 @@
 // Turns a file's content into a data URL for an <img> or <audio> element.
 
+import { extensionOf } from "#common/file-name/file-type.ts"
 import type { FileContent } from "#common/records/file.ts"
-import { artifactKind, extensionOf } from "#renderer/content/artifact/kind.ts"
+import { artifactKind } from "#renderer/content/artifact/kind.ts"
 
 export type MediaKind = "image" | "audio" | "svg"
 /** A string is a data URL. */

@@ -1,7 +1,7 @@
 // The grammars that we ship. The build replaces "shiki/langs", which has several hundred, with this file.
 
 import type { LanguageInput } from "shiki/core"
-import { artifactCodeLanguage, extensionOf } from "#renderer/content/artifact/kind.ts"
+import { extensionOf, languageOfExtension } from "#common/file-name/file-type.ts"
 
 /** Keyed by the names that the diff view uses. */
 export const bundledLanguages: Record<string, LanguageInput> = {
@@ -65,7 +65,7 @@ export const bundledLanguages: Record<string, LanguageInput> = {
 
 /** Returns the grammar for the word after a code fence or for a file extension. "text" has no colors. */
 export function languageNamed(name: string) {
-  const language = aliases.get(name) ?? artifactCodeLanguage(name) ?? name
+  const language = aliases.get(name) ?? languageOfExtension(name) ?? name
   return Object.hasOwn(bundledLanguages, language) ? language : "text"
 }
 

@@ -1,5 +1,6 @@
 import * as lucide from "lucide-static"
 import { splitProps } from "solid-js"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { Glyph, type GlyphProps } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getFilename } from "#renderer/kit/path.ts"
@@ -36,28 +37,7 @@ export const FileVisual = (props: { path: string; active?: boolean; temporary?: 
   </span>
 )
 
-export const fileType = (path: string) => extensions.find(([, pattern]) => pattern.test(path))?.[0] ?? "File"
-
-const extensions = [
-  ["Tex", /\.(tex|ltx|sty|cls)$/i],
-  ["Bibliography", /\.(bib|ris|enw|nbib)$/i],
-  ["BibtexStyle", /\.bst$/i],
-  ["Pdf", /\.(pdf|caj)$/i],
-  ["Word", /\.(doc[xm]?|dot[xm]?|odt|wps|rtf)$/i],
-  ["Sheet", /\.(xls[xm]?|xltx|ods|et|csv|tsv)$/i],
-  ["Deck", /\.(ppt[xm]?|potx|ppsx?|odp|dps)$/i],
-  ["Image", /\.(png|jpe?g|gif|webp|svg|avif|bmp|tiff?|eps|ico)$/i],
-  ["Text", /\.(md|markdown|mdown|txt|rst|log)$/i],
-  ["Data", /\.(jsonl?|ndjson|dta|sav|rds|rdata|mat|sqlite|db|parquet)$/i],
-  [
-    "Code",
-    /\.(py|ipynb|r|rmd|qmd|jl|m|do|ado|sas|sps|f90|sql|[cm]?[jt]sx?|vue|html?|css|c|h|cc|cpp|hpp|cs|go|rs|java|kt|sh|ps1|bat|ya?ml|toml|ini|xml)$/i
-  ],
-  ["Audio", /\.(mp3|wav|ogg|oga|flac|m4a|aac|opus)$/i],
-  ["Video", /\.(mp4|webm|ogv|mov|m4v|mkv|avi)$/i],
-  ["Font", /\.(ttf|otf|woff2?)$/i],
-  ["Zip", /\.(zip|tar|t?gz|bz2|xz|7z|rar)$/i]
-] as const
+export const fileType = (path: string) => fileTypeOf(path)?.kind ?? "File"
 
 const drawings = {
   Tex: lucide.FileText,

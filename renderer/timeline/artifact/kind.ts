@@ -1,6 +1,7 @@
 // Decides which files have a preview in the conversation, and of which kind.
 
-import { artifactKind, extensionOf } from "#renderer/content/artifact/kind.ts"
+import { extensionOf } from "#common/file-name/file-type.ts"
+import { artifactKind } from "#renderer/content/artifact/kind.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 
 type InlineKind = "html" | "svg" | "image" | "presentation" | "document"

@@ -1,10 +1,11 @@
 // Converts what a tool call has reported about a file into the content of its preview.
 
+import { extensionOf } from "#common/file-name/file-type.ts"
 import { type JsonRecord, optionalText, recordOf } from "#common/json.ts"
 import type { FileContent } from "#common/records/file.ts"
 import type { FilePart } from "#common/records/message.ts"
 import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
-import { artifactMime, extensionOf } from "#renderer/content/artifact/kind.ts"
+import { artifactMime } from "#renderer/content/artifact/kind.ts"
 import { getArtifactKind, isBinaryDocument } from "#renderer/timeline/artifact/kind.ts"
 
 /** Returns undefined unless the whole file was read. */

@@ -1,6 +1,7 @@
 // Functions for paths that don't access the disk.
 
-import { extname, posix, win32 } from "node:path"
+import { posix, win32 } from "node:path"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { isWindowsName } from "#common/file-name/windows-name.ts"
 
 const rulesOf = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
@@ -67,59 +68,5 @@ export const isOnOtherHost = (directory: string, path: string) => ![undefined, h
 export const withoutStream = (path: string, platform = process.platform) =>
   platform === "win32" ? path.replace(/(?<!^[a-z]):[^\\/]*$/i, "") : path
 
-const mimeTypes: Readonly<Record<string, string>> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".bmp": "image/bmp",
-  ".avif": "image/avif",
-  ".ico": "image/x-icon",
-  ".tif": "image/tiff",
-  ".tiff": "image/tiff",
-  ".heic": "image/heic",
-  ".svg": "image/svg+xml",
-  ".mp3": "audio/mpeg",
-  ".wav": "audio/wav",
-  ".ogg": "audio/ogg",
-  ".m4a": "audio/mp4",
-  ".aac": "audio/aac",
-  ".flac": "audio/flac",
-  ".mp4": "video/mp4",
-  ".webm": "video/webm",
-  ".mov": "video/quicktime",
-  ".txt": "text/plain",
-  ".md": "text/markdown",
-  ".tex": "text/x-tex",
-  ".bib": "text/x-bibtex",
-  ".csv": "text/csv",
-  ".tsv": "text/tab-separated-values",
-  ".html": "text/html",
-  ".htm": "text/html",
-  ".css": "text/css",
-  ".js": "text/javascript",
-  ".mjs": "text/javascript",
-  ".yaml": "text/yaml",
-  ".yml": "text/yaml",
-  ".xml": "application/xml",
-  ".json": "application/json",
-  ".map": "application/json",
-  ".webmanifest": "application/manifest+json",
-  ".wasm": "application/wasm",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".ttf": "font/ttf",
-  ".otf": "font/otf",
-  ".zip": "application/zip",
-  ".pdf": "application/pdf",
-  ".doc": "application/msword",
-  ".docx": "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
-  ".xls": "application/vnd.ms-excel",
-  ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
-  ".ppt": "application/vnd.ms-powerpoint",
-  ".pptx": "application/vnd.openxmlformats-officedocument.presentationml.presentation"
-}
-
 /** The media type for a file's extension. */
-export const mimeType = (name: string) => mimeTypes[extname(name).toLowerCase()] ?? "application/octet-stream"
+export const mimeType = (name: string) => fileTypeOf(name)?.mime ?? "application/octet-stream"

@@ -3,6 +3,7 @@
 import { extname } from "node:path"
 import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import { guessEncoding } from "#common/encoding/encoding.ts"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { isEncodedDocument } from "#common/old-office/signature.ts"
 import { ATTACHMENT_MIMES, isPdf, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
@@ -30,22 +31,20 @@ export function fileKind(path: string, sample: Uint8Array): FileKind {
   if (document?.format === "word" && !isBinary && !isEncodedDocument(sample)) return { type: "text" }
   // Reading a PDF without its beginning mostly fails, and the error says that it is damaged.
   if (document) return { type: "document", ...document }
-  if (ARTIFACT_EXTENSIONS.has(extname(path).toLowerCase())) return { type: "artifact" }
+  if (isArtifact(path)) return { type: "artifact" }
   return { type: isBinary ? "binary" : "text" }
 }
 
 /** Whether no program could open this text under this name, such as plain text in a ".docx" file. */
 export const isUnopenable = (path: string, text: string) =>
-  PACKED_EXTENSIONS.has(extname(path).toLowerCase()) || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
+  fileTypeOf(path)?.isZip || (mimeType(path) === PDF_MIME && !text.startsWith("%PDF-"))
 
-const PACKED_EXTENSIONS = new Set(
-  ".docx .docm .dotx .dotm .xlsx .xlsm .xltx .pptx .pptm .potx .ppsx .odt .ods .odp .epub .zip .jar".split(" ")
-)
-
-const ARTIFACT_EXTENSIONS = new Set(
-  `.odt .ods .odp .epub .zip .jar .tif .tiff .avif .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv
-  .mov .m4v`.split(/\s+/)
-)
+/** What the pages show and no model takes. */
+function isArtifact(path: string) {
+  const { preview = "", mime = "" } = fileTypeOf(path) ?? {}
+  const isMedia = ["document", "archive", "image", "tiff", "audio", "video"].includes(preview)
+  return isMedia && ![...ATTACHMENT_MIMES, "image/svg+xml"].includes(mime)
+}
 
 function isBinaryFile(path: string, sample: Uint8Array) {
   if (BINARY_EXTENSIONS.has(extname(path).toLowerCase())) return true

@@ -6,6 +6,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join, posix } from "node:path"
 import { setTimeout } from "node:timers/promises"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { isUUID, optionalText, recordOf } from "#common/json.ts"
 import type { LatexProject, LatexUpload } from "#common/latex/records.ts"
 import { messageText } from "#common/native/message-text.ts"
@@ -51,23 +52,6 @@ interface NewProject {
 
 const PROJECT_NOTE =
   "已建立新项目。file_count 为 null 表示回读目录失败，项目本身已建好，不要重新导入。missing_dependencies 非空时编译可能失败，告诉用户缺哪些宏包；为 null 表示服务器没能检查。编译用 latex.compile。"
-
-const mimeTypes: Record<string, string> = {
-  ".tex": "text/x-tex",
-  ".cls": "text/x-tex",
-  ".sty": "text/x-tex",
-  ".bbl": "text/x-tex",
-  ".bib": "text/x-bibtex",
-  ".bst": "text/plain",
-  ".txt": "text/plain",
-  ".csv": "text/csv",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".svg": "image/svg+xml",
-  ".eps": "application/postscript",
-  ".pdf": "application/pdf"
-}
 
 /** Uploads files into an existing project. It never overwrites a file. */
 export async function uploadToProject(
@@ -228,6 +212,6 @@ async function followImport(
 const uploadOf = (path: string, bytes: Uint8Array<ArrayBuffer>): LatexUpload => ({
   path,
   name: posix.basename(path),
-  mimeType: mimeTypes[posix.extname(path).toLowerCase()] ?? "",
+  mimeType: fileTypeOf(path)?.mime ?? "",
   bytes
 })

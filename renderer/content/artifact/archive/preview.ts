@@ -1,8 +1,8 @@
+import { extensionOf } from "#common/file-name/file-type.ts"
 import { escapeHtml } from "#common/text/html.ts"
 import { renderBook } from "#renderer/content/artifact/archive/epub.ts"
 import { renderOpenDocument } from "#renderer/content/artifact/archive/open-document.ts"
 import { openArchive } from "#renderer/content/artifact/archive/zip.ts"
-import { extensionOf } from "#renderer/content/artifact/kind.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 
 const LISTED_NAMES = 1000

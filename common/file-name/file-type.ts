@@ -86,7 +86,7 @@ const rows: readonly (readonly [extensions: string, type: FileType])[] = [
   ["ods", { ...sheets, mime: "application/vnd.oasis.opendocument.spreadsheet", isZip: true, ...table }],
   ["csv", { kind: "Sheet", mime: "text/csv", preview: "spreadsheet", ...table }],
   ["tsv", { kind: "Sheet", mime: "text/tab-separated-values", preview: "spreadsheet", ...table }],
-  ["epub", { kind: "Text", preview: "document", isZip: true, ...document }],
+  ["epub", { kind: "Pdf", preview: "document", isZip: true, ...document }],
 
   ["png", { ...image, mime: "image/png", ...document }],
   ["jpg jpeg", { ...image, mime: "image/jpeg", ...document }],

@@ -94,6 +94,7 @@ describe('"always" for a place outside the project', () => {
     ["/mnt/c/Users/ann/Documents/a.txt", "/mnt/c/Users/ann/Documents/论文/a.tex"],
     ["/home/eve/a.txt", "/home/eve/论文/a.tex"],
     ["", "notes.txt"],
+    ["../a.txt", "../b.txt"],
     ["*", "notes.txt"],
     ["文档/*/a.txt", "文档/旧论文/main.tex"],
     ["文档/todo.txt", "文档/旧论文/main.tex"],

@@ -2,7 +2,8 @@
 
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge/bridge.ts"
-import { documentExtensions } from "#common/document/format.ts"
+import { extensionsWhere } from "#common/file-name/file-type.ts"
+import { mediaTypes } from "#common/file-name/media-type.ts"
 import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
@@ -112,13 +113,16 @@ function followFullscreen(api: DesktopApi, signal: AbortSignal) {
   return fullscreen
 }
 
-// prettier-ignore
+const TEXT_KINDS = ["Tex", "Bibliography", "BibtexStyle", "Text", "Code"]
+const TEXT_PREVIEWS = ["json", "spreadsheet"]
+
+/** What a model takes itself, documents whose text can be read, and other texts. */
 const ATTACHMENT_EXTENSIONS = [
-  "png", "jpg", "jpeg", "gif", "webp", ...documentExtensions,
-  "txt", "md", "markdown", "rst", "tex", "bib", "sty", "cls", "bst", "typ", "ris", "enw", "log",
-  "csv", "tsv", "json", "jsonl", "xml", "yaml", "yml", "toml", "ini", "html", "css", "ipynb",
-  "py", "r", "rmd", "qmd", "m", "jl", "do", "sas", "sps", "sql", "sh", "js", "jsx", "ts", "tsx",
-  "c", "h", "cc", "cpp", "hpp", "cs", "f90", "go", "java", "rs"
+  ...mediaTypes.keys(),
+  ...extensionsWhere(
+    ({ kind, reader, preview = "" }) =>
+      reader !== undefined || TEXT_KINDS.includes(kind) || TEXT_PREVIEWS.includes(preview)
+  )
 ]
 
 /** Picks, opens and pastes files of this computer. */

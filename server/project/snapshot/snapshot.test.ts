@@ -524,6 +524,27 @@ it.live("copies what the user has written between several steps, but no version 
   )
 })
 
+it.live("copies a version if a later one has its new line at several places", () => {
+  const folder = newFolder()
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const patches: Patch[] = []
+      for (const [text, mine] of [
+        ["编码", "1"],
+        ["编码表", "1\n0\n1"],
+        ["新表", ""]
+      ]) {
+        const found = yield* step(folder, `echo '${text}' > 表.txt`)
+        patches.push(...found.map((patch) => ({ ...patch, own: patch.files })))
+        if (mine) sh(folder, `echo '${mine}' >> 表.txt`)
+      }
+      yield* revert(patches)
+      assert.strictEqual(sh(folder, "ls; cat *"), "表.edited-1.txt\n表.edited-2.txt\n编码\n1\n编码表\n1\n0\n1\n")
+    })
+  )
+})
+
 it.live(
   "copies both columns of codes that the user has typed one after the other, although their lines are the same",
   () => {

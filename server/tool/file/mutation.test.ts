@@ -365,6 +365,9 @@ it.live(
           ["settings", ["kestrune.json"], ["kestrune.json"]]
         ]
       )
+      // Later conversations read there what a document says.
+      const text = yield* call("write", { filePath: join(Path.toolOutput, "tool_word_1"), content: "" })
+      assert.strictEqual(text.asks.at(-1)?.permission, "settings")
     })
 )
 

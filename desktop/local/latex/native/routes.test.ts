@@ -103,6 +103,14 @@ test.for<[name: string, text: string, operations: Operation[], result: string]>(
   }
 )
 
+test("of two proposals that overlap, only the first is accepted", async () => {
+  const project = await open("甲乙丙")
+  const [first] = await project.propose(replace("甲乙", "一二"))
+  const [second] = await project.propose(replace("乙丙", "二三"))
+  expect(await project.decide("accept", first, second)).toMatchObject({ accepted: [first], stale: [{ id: second }] })
+  expect(await project.text()).toBe("一二丙")
+})
+
 test("a proposal whose text has changed becomes stale, and is never applied to an equal text", async () => {
   const project = await open("甲，甲，乙。", { "b.tex": "丁" })
   const [first, lost, taken] = await project.propose(replace("甲", "一", 0), replace("乙", "二"), create("c.tex"))

@@ -87,6 +87,7 @@ test("on a full disk, changes are not reported as saved, and are stored once the
 
   editor.shared.insert(1, long)
   expect(await editor.failure()).toContain("磁盘空间不足")
+  expect(local.services.latex.texts.read(id), "for an export").toBe(`甲${long}`)
   expect((await project.call("PUT", "/files/a.tex", { content: "", expected_version: 1 })).status).toBe(507)
   editor.close()
   const later = openEditor(local, id)

@@ -2,6 +2,7 @@ import { join } from "node:path"
 import { expect, test } from "vitest"
 import { createReportReader, isPrivate } from "#desktop/local/tex/system/private-files.ts"
 import { scratchFolder } from "#test/scratch.ts"
+import { createLink } from "#test/skip.ts"
 
 test("the files that a program has read are found in its reports, however the output is divided", () => {
   const output = [
@@ -19,6 +20,12 @@ test("the files that a program has read are found in its reports, however the ou
   const rest = (output.match(/.{1,7}/gs) ?? []).map(readText).join("")
   expect(read.map((paths) => paths.at(-1))).toEqual(["./论文.tex", "/a, r) => 0x1/b", "/c"])
   expect(rest.replace(/x+/, "x")).toBe("warning\n[1x")
+})
+
+test("a link in the project doesn't make the file that it leads to the project's", () => {
+  const folder = scratchFolder({ "密.txt": "heron", "论文/a.tex": "" })
+  createLink("../密.txt", join(folder, "论文/图.txt"))
+  expect(isPrivate(join(folder, "论文/图.txt"), [join(folder, "论文")])).toBe(true)
 })
 
 test.each([

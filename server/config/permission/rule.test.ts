@@ -72,7 +72,7 @@ it.each<[answer: string, always: string, command: string, isCovered: boolean]>([
   // Only an earlier version has offered this.
   ["curl *", "curl https://a.test", "curl https://a.test", false],
   ["ls *.tex", "ls *.tex", "ls *.tex", true],
-  ["ls *.tex", "ls *.tex", "ls; rm 论文.tex", false]
+  ["ls *.tex", "ls *.tex", "ls 章; rm 论文.tex", false]
 ])('"always" for %s, where %s is offered, covers %s: %s', (pattern, offered, command, isCovered) => {
   const call = { permission: "bash", patterns: [command], always: [offered] }
   assert.strictEqual(isApproved([{ permission: "bash", pattern, action: "allow" }], call), isCovered)

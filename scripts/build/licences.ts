@@ -1,4 +1,5 @@
-// Collects the licences of all third-party code and artwork: in the bundles, and in the packages beside them.
+// Collects the licences of all third-party code and artwork: in the bundles, and in the packages beside them. A package that
+// has none, and that its provider never loads, is replaced by an override in package.json.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"

@@ -159,6 +159,16 @@ describe("replaceUnchanged", () => {
     ["replaces a file that is as expected", "壹\n", () => {}, true, "壹\n"],
     ["deletes one", undefined, () => {}, true, undefined],
     ["keeps a saved change", "壹\n", (paper) => writeFileSync(paper, "一\n她\n"), false, "一\n她\n"],
+    [
+      "and one of a file with two names",
+      "壹\n",
+      (paper) => {
+        linkSync(paper, join(newFolder(), "副本"))
+        writeFileSync(paper, "一\n她\n")
+      },
+      false,
+      "一\n她\n"
+    ],
     ["keeps it from being deleted", undefined, (paper) => appendFileSync(paper, "她\n"), false, `${old}她\n`],
     ["takes an added line along", "壹\n", (paper) => appendFileSync(paper, "她\n"), true, "壹\n她\n"],
     ["but not in the middle of a line", "壹", (paper) => appendFileSync(paper, "她\n"), false, `${old}她\n`],

@@ -1,4 +1,5 @@
-// The rules that the answer "always" stores for commands. In the open folder, a rule is the command itself.
+// The rules that the answer "always" stores for commands. In the open folder, a rule is the command itself: "make". Elsewhere
+// it begins with the folders in which the command may run: 'in ["正文","图"]: make'.
 
 /** The same command in another folder does something else. Returns undefined if no rule can name this command. */
 export function ruleInFolders(command: string, folders: readonly string[]) {

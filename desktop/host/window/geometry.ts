@@ -20,13 +20,15 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
   resizable = true
   maximizable = true
   protected readonly frame: Promise<Frame>
+  /** Where the window is: as requested while changes are pending, and then as the browser has reported it. */
   #bounds: Electron.Rectangle
   #normalBounds: Electron.Rectangle
+  #state: State = "normal"
   #minimum: Electron.Size
   /** The size of the title bar and the borders. */
   #border: Electron.Size = { width: 0, height: 0 }
-  #state: State = "normal"
-  #reportedState: State = "normal"
+  /** The state that the last event has announced. */
+  #announcedState: State = "normal"
   #changes: Promise<unknown> = Promise.resolve()
   #pendingChanges = 0
 
@@ -103,8 +105,8 @@ export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> 
     if (windowState === "normal") this.#normalBounds = this.#bounds
     if (contentSize) this.#border = { width: width - contentSize.width, height: height - contentSize.height }
 
-    const previousState = this.#reportedState
-    this.#reportedState = windowState
+    const previousState = this.#announcedState
+    this.#announcedState = windowState
     const events =
       previousState === windowState ? [] : [stateEvents[previousState]?.leave, stateEvents[windowState]?.enter]
     if (x !== before.x || y !== before.y) events.push("move", "moved")

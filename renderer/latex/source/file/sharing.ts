@@ -15,16 +15,24 @@ import { translateMessage } from "#renderer/platform/language/translate-message.
 const SETTLE_MS = 1000
 const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
 
+type Phase =
+  /** The file can't be edited before the shared text is there. A restored draft is only in this tab. */
+  | "opening"
+  /**
+   * The file is edited without the shared text, because the server is late, or because it was open before it joined. A
+   * restored draft is saved by then, and would be added twice.
+   */
+  | "apart"
+  /** The file takes part in the shared text after that. */
+  | "rejoined"
+
 export function createSharing({ state, setState, t }: TabContext, drafts: () => Drafts) {
   const [admission, setAdmission] = createSignal<Admission>()
   const connection = createMemo(on(admission, (given) => given && acquireSession(given)))
-  /** The file is edited without the shared text because the server is late, or because it was open before it joined. */
-  const [isApart, setApart] = createSignal(false)
-  /** Whether a restored draft is only here. It is saved as soon as the file is edited apart, and would be added twice. */
-  let canMergeDraft = false
+  const [phase, setPhase] = createSignal<Phase>("opening")
   /** Whether the file has opened with text from an earlier page. */
   let hasDraft = false
-  const session = createMemo(() => (isApart() ? undefined : connection()))
+  const session = createMemo(() => (phase() === "apart" ? undefined : connection()))
   const [mergedSession, setMergedSession] = createSignal<LatexCollaborationSession>()
   /** The session whose text the editor shows. Undefined during a conflict, so that edits stay out of the text. */
   const joinedSession = createMemo(() => (mergedSession() === session() && !state.conflict ? session() : undefined))
@@ -46,11 +54,11 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
 
   // Joins between two saves: one that is still running would store its words beside those in the shared text.
   createComputed(() => {
-    const waiting = isApart() ? connection() : undefined
+    const waiting = phase() === "apart" ? connection() : undefined
     if (!waiting?.hasSynced() || state.saving || state.composing || state.conflict) return
-    if (waiting.content() === state.saved) return void setApart(false)
+    if (waiting.content() === state.saved) return void setPhase("rejoined")
     // The last save may not have arrived in the shared text yet.
-    const timer = setTimeout(setApart, SETTLE_MS, false)
+    const timer = setTimeout(setPhase, SETTLE_MS, "rejoined")
     onCleanup(() => clearTimeout(timer))
   })
 
@@ -65,7 +73,7 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
 
   /** Adds what the user has typed since the file has opened, and what a restored draft has added to the shared text. */
   function mergeLocalText(currentSession: LatexCollaborationSession) {
-    const restoredText = canMergeDraft ? drafts().mergeInto(currentSession) : undefined
+    const restoredText = phase() === "opening" ? drafts().mergeInto(currentSession) : undefined
     const content = currentSession.content()
     const merged = restoredText === undefined ? mergeUnsaved(content) : mergeTexts(restoredText, state.content, content)
     batch(() => {
@@ -87,8 +95,7 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
   /** Otherwise the file would stay read-only. Without a session it is saved with version checks. */
   function editWithoutSession() {
     console.warn("[latex] the collaboration server did not answer; editing without it")
-    canMergeDraft = false
-    setApart(true)
+    setPhase("apart")
   }
 
   return {
@@ -99,8 +106,7 @@ export function createSharing({ state, setState, t }: TabContext, drafts: () => 
     join: (given: Admission, isDraft: boolean) =>
       batch(() => {
         hasDraft = isDraft
-        canMergeDraft = state.loading
-        setApart(!state.loading)
+        setPhase(state.loading ? "opening" : "apart")
         setAdmission(given)
       }),
     leave: () => setAdmission()

@@ -25,11 +25,15 @@ interface Options {
   readonly isMissing: (change: Change) => boolean
 }
 
+interface OldFile {
+  readonly place: string
+  /** "needed" if others may have written it. It is kept when all files of the project are back. */
+  readonly state: "unknown" | "needed"
+}
+
 export function makeOldFiles({ worktree, directory }: Folders, { versions, keeper, isMissing }: Options) {
   const aside = makeAside(directory)
-  const places = new Map<Change, string>()
-  /** Others may have written these. They are kept when all files of the project are back. */
-  const foreignFiles = new Set<Change>()
+  const oldFiles = new Map<Change, OldFile>()
   const authors = new Map(versions.map(({ id, path, author }) => [`${id}:${path}`, author]))
   const pathsWithOffer = new Set(versions.filter(({ isOffered }) => isOffered).map(({ path }) => path))
   const fileOf = ({ path }: Change) => join(worktree, path)
@@ -37,13 +41,16 @@ export function makeOldFiles({ worktree, directory }: Folders, { versions, keepe
   /** Returns undefined for a version of the agent. */
   const findAuthor = async (change: Change) =>
     // Somebody may have saved the file after the plan was made.
-    (await hasContent(places.get(change)!, change.before.id))
+    (await hasContent(oldFiles.get(change)!.place, change.before.id))
       ? authors.get(`${change.before.id}:${change.path}`)
       : "others"
 
   /** `next` is a temporary file that takes the place of the old one. */
   const put = async (change: Change, next?: string) => {
-    places.set(change, await retryWhileInUse(async () => aside.put(fileOf(change), next)))
+    oldFiles.set(change, {
+      place: await retryWhileInUse(async () => aside.put(fileOf(change), next)),
+      state: "unknown"
+    })
   }
 
   return {
@@ -53,24 +60,26 @@ export function makeOldFiles({ worktree, directory }: Folders, { versions, keepe
       if (found?.isFile()) await put(change)
       else if (found !== undefined) await remove(pathOf(worktree, change.path))
     },
-    list: () => [...places.keys()],
+    list: () => [...oldFiles.keys()],
     /** Waits for programs that are still writing to the files. */
     settle: aside.settle,
     deleteNeedless: async (change: Change) => {
-      if (foreignFiles.has(change) || isMissing(change)) return
-      if ((await findAuthor(change)) !== undefined) return void foreignFiles.add(change)
-      await remove(toPath(places.get(change)!))
-      places.delete(change)
+      const { place, state } = oldFiles.get(change)!
+      if (state === "needed" || isMissing(change)) return
+      if ((await findAuthor(change)) !== undefined) return void oldFiles.set(change, { place, state: "needed" })
+      await remove(toPath(place))
+      oldFiles.delete(change)
     },
     keep: async (change: Change) => {
       const author = await findAuthor(change)
       if (author === undefined && isMissing(change)) return
-      await keeper.keep(places.get(change)!, fileOf(change), author ?? "anybody", !pathsWithOffer.has(change.path))
-      places.delete(change)
+      const { place } = oldFiles.get(change)!
+      await keeper.keep(place, fileOf(change), author ?? "anybody", !pathsWithOffer.has(change.path))
+      oldFiles.delete(change)
     },
     /** For a file whose content could not be put back or kept elsewhere. */
     putBack: async (change: Change) => {
-      const place = places.get(change)!
+      const { place } = oldFiles.get(change)!
       await moveWithoutReplacing(place, fileOf(change)).catch(() => keeper.keep(place, fileOf(change), "others"))
     },
     close: aside.close

@@ -84,7 +84,7 @@ function namesIn(bytes: DataView, table: number) {
   const programs = dictionary.get(GLYPH_PROGRAMS)?.[0]
   // Fonts with thousands of characters number them.
   if (!numbers || !programs || bytes.getUint8(table + numbers) !== 0) return []
-  const count = listAt(bytes, table + programs).places.length
+  const count = bytes.getUint16(table + programs)
   const used = Array.from({ length: count - 1 }, (_, index) => bytes.getUint16(table + numbers + 1 + 2 * index))
   if (used[0] === NO_NAME) {
     // pdf.js writes each name to the glyph behind its own. That of the last one is left over.

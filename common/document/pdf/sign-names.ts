@@ -115,7 +115,7 @@ export function signOf({ name: font = "", differences }: Font, { originalCharCod
   if (number) return NUMBERED_SIGNS.get(Number(number)) ?? (isCode ? UNKNOWN_SIGN : undefined)
   // Digits in old style are named "one.os" or similar.
   const digit = name.includes(".") && isCode ? DIGIT_NAMES.indexOf(name.split(".")[0]!) : -1
-  if (digit >= 0) return String(digit)
+  if (digit >= 0) return (name.endsWith(".superior") ? "⁰¹²³⁴⁵⁶⁷⁸⁹" : "0123456789")[digit]
   const [letters] = name.includes(".") && isCode ? (LETTERS.exec(name) ?? []) : []
   if (letters) return letters.replaceAll("_", "")
   const [, texCode] = TEX_FONT.test(font) ? (TEX_NAME.exec(name) ?? []) : []

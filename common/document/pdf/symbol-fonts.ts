@@ -99,6 +99,8 @@ const ACCENTED = /^[¡-¨ª-ÿ]$/
 /** pdf.js leaves out characters with the codes of blanks and soft hyphens. */
 const LEFT_OUT = /^[\s\xad]$/
 const SOFT_HYPHEN = "\xad"
+/** Bars and brackets that are as right as those that the names tell. */
+const OTHER_FORM = /^[∣∥〈〉]$/
 
 /** Looks up the fonts of a page and the characters that it has of them. Returns whether pdf.js leaves out some of these. */
 export async function learnFonts(page: PDFPageProxy, items: readonly TextItem[], fonts: SymbolFonts) {
@@ -134,7 +136,7 @@ function learnCharacter(font: Font, known: SymbolFont, glyph: Glyph) {
   // The fonts of additional signs name these as similar ones in TeX's other fonts.
   const isCode = unicode === String.fromCharCode(code)
   const isCoded = isCode && known.encoding?.startsWith("MS") && texCharacter(code, known.encoding) !== unicode
-  if (named && !isLeftOut && !isCoded) learnSign(known, glyph, named)
+  if (named && !isLeftOut && !isCoded && !OTHER_FORM.test(unicode)) learnSign(known, glyph, named)
   else if (hasCodes(known) && isMisnamed(unicode, known) && !font.composite)
     learnSign(known, glyph, texCharacter(code, known.encoding))
   else if (known.hasSignsOnly) learnSign(known, glyph, printedSign(font, known, glyph) ?? textOf(glyph))

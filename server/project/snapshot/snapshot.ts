@@ -26,7 +26,7 @@ import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/rever
 import { findRenamedFiles, type RenamedFile } from "#server/project/snapshot/revert/renamed-files.ts"
 import { watchFolders } from "#server/project/watcher/folders.ts"
 import { ownTemporaryFiles } from "#server/project/watcher/ignore.ts"
-import { watchTree } from "#server/project/watcher/tree.ts"
+import { type Change as FileEvent, watchTree } from "#server/project/watcher/tree.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { isOnDataDisk } from "#server/runtime/file/data-disk.ts"
 import { clockStepMs } from "#server/runtime/file/file-util.ts"
@@ -132,6 +132,8 @@ const maxPatchBytes = 10_000_000
 const maxReadMs = 1000
 /** Nobody writes texts there. */
 const unfollowed = [".git", "**/.git/**", ownTemporaryFiles]
+/** To watch a large folder takes long, and most programs have ended by then. */
+const treeWatchDelayMs = 200
 /** How often a revert is planned while somebody keeps changing its files. What is saved after that is copied. */
 const maxPlans = 3
 
@@ -179,18 +181,22 @@ function* make() {
     ) {
       const { directory, readRecentFiles, likelyFolders, repository } = yield* currentStore
       const { worktree } = repository
-      const place = yield* Effect.promise(() => resolveLinks(directory))
-      const ignored = Array.from(leftOut.unknown, (name) => join(place, relative(directory, join(worktree, name))))
+      const watchAll = Effect.fnUntraced(function* (noteChange: (change: FileEvent) => void) {
+        yield* Effect.sleep(treeWatchDelayMs)
+        const place = yield* Effect.promise(() => resolveLinks(directory))
+        const ignored = Array.from(leftOut.unknown, (name) => join(place, relative(directory, join(worktree, name))))
+        yield* watchTree(place, [...unfollowed, ...ignored], ({ file, event }) =>
+          noteChange({ file: join(directory, relative(place, file)), event })
+        )
+      })
       let known = recentFiles
       yield* followSavedTexts({
         watch: (noteChange) =>
           Effect.raceFirst(
-            watchTree(place, [...unfollowed, ...ignored], ({ file, event }) =>
-              noteChange({ file: join(directory, relative(place, file)), event })
-            ),
-            watchFolders(directory, likelyFolders(), (change) => isTemporary(change.file) || noteChange(change))
+            watchFolders(directory, likelyFolders(), (change) => isTemporary(change.file) || noteChange(change)),
+            watchAll(noteChange)
           ),
-        isShared: !(yield* Effect.promise(() => isOnDataDisk(directory))),
+        isShared: async () => !(await isOnDataDisk(directory)),
         readChanged: async (maxMs) => {
           const { files } = await readRecentFiles(known, maxMs)
           const hasChanged = ([name, { content, changedMs }]: [string, ReadFile]) => {

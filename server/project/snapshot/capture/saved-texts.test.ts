@@ -21,7 +21,7 @@ async function follow(
         noteChange = note
         return isWatched ? Effect.never : Effect.fail(new Error("too many watches"))
       },
-      isShared,
+      isShared: async () => isShared,
       // Among many files, a short look finds nothing.
       readChanged: async (maxMs) => new Map(maxMs < 500 ? [] : [["looked", Buffer.from("looked")]]),
       report: (_file, content) => Effect.sync(() => void texts.push(content.toString()))
@@ -37,8 +37,9 @@ test("reads each version of a text, even if it is replaced at once, and none tha
     for (const text of ["", "她的一段", "译文"]) {
       writeFileSync(join(folder, "论文.md"), text)
       note("论文.md")
-      await sleep(100)
+      await sleep(5)
     }
+    await sleep(100)
   })
   expect([...new Set(texts)]).toEqual(["她的一段", "译文"])
 })

@@ -1,7 +1,7 @@
 // SQLite keeps the latest changes to a database in a log beside it, and applies them when it next opens the file. After a
 // crash, the user may have put back a backup in the meantime, and the log would destroy it.
 
-import { closeSync, existsSync, openSync, readSync, statSync } from "node:fs"
+import { closeSync, openSync, readSync, statSync } from "node:fs"
 import type { DatabaseSync } from "node:sqlite"
 import { moveSync, retryWhileInUseSync } from "#common/node/file-in-use.ts"
 import { lockFile } from "#common/node/lock-file.ts"
@@ -65,6 +65,8 @@ const HEADER_BYTES = 100
 const DATABASE_START = "SQLite format 3\0"
 const WRITE_AHEAD = 2
 
+/** Only the first page of a database begins like this. */
+const isFirstPage = (page: Buffer) => page.toString("latin1").startsWith(DATABASE_START)
 const writeFormatOf = (database: Buffer) => database[18]
 /** Returns how often the database has been changed. */
 const changeCountOf = (database: Buffer) => database.readUInt32BE(24)
@@ -73,7 +75,10 @@ function isForeign(log: string, file: string) {
   // The log is read first, because another process may be changing both.
   const changeCount = changeCountBefore(log)
   if (changeCount === undefined) return false
-  const database = existsSync(file) ? readHeader(file) : Buffer.alloc(HEADER_BYTES)
+  const isEmpty = !statSync(file, { throwIfNoEntry: false })?.size
+  const database = isEmpty ? Buffer.alloc(HEADER_BYTES) : readHeader(file)
+  // After a power cut, the log may have the page that a damaged file lacks.
+  if (!isEmpty && !isFirstPage(database)) return false
   const lacksLog = log.endsWith("-wal") && writeFormatOf(database) !== WRITE_AHEAD
   return lacksLog || changeCountOf(database) < changeCount
 }
@@ -87,8 +92,8 @@ function changeCountBefore(log: string) {
   if (pageBytes === 0) return 0
   for (let position = firstPage; position < logBytes; position += pageBytes + bytesBetween) {
     const page = readHeader(log, position)
-    if (!page.toString("latin1").startsWith(DATABASE_START)) continue
-    // Only the first page of a database begins like this. A journal has it as it was before the change.
+    // A journal has the first page as it was before the change.
+    if (!isFirstPage(page)) continue
     return isJournal ? changeCountOf(page) : changeCountOf(page) - 1
   }
   return 0

@@ -3,6 +3,7 @@
 import { Cause, Effect, Schema, SchemaGetter } from "effect"
 import { HttpServerError, HttpServerResponse } from "effect/http"
 import { HttpApiError, HttpApiSchema } from "effect/http-api"
+import { isDamageError } from "#common/node/sqlite-rows.ts"
 import { NamedError, type NamedErrorObject } from "#common/records/named-error.ts"
 import {
   ConfigDirectoryTypoError,
@@ -11,6 +12,8 @@ import {
   ConfigJsonError,
   ConfigRemoteAuthError
 } from "#server/config/error.ts"
+import { reportDamage } from "#server/runtime/database/damage.ts"
+import { databaseFile } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
@@ -85,6 +88,7 @@ export function answerFailure(cause: Cause.Cause<unknown>): Effect.Effect<HttpSe
     const error = reason._tag === "Fail" ? reason.error : reason._tag === "Die" ? reason.defect : undefined
     const response = knownErrorResponse(error)
     if (response !== undefined) return Effect.succeed(response)
+    if (isDamageError(error)) reportDamage(databaseFile())
     const message = diskFullMessage(error)
     if (message !== undefined)
       return Effect.as(Effect.logError("failed", cause), errorResponse(507, new DiskFullError({ message })))

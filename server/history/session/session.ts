@@ -10,6 +10,7 @@ import { copyKnownFiles } from "#server/history/known-files.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
+import { restoreFromEvents } from "#server/history/restore.ts"
 import { copyConversation, withoutReverted, writeFork } from "#server/history/session/fork.ts"
 import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
 import { newSession } from "#server/history/session/new.ts"
@@ -130,6 +131,7 @@ function* make() {
   const records = yield* makeSessionRecords
   const writer = yield* makeMessageWriter(records)
   yield* registerProjectors
+  if (database.isRecovered) yield* Effect.orDie(db.withTransaction(restoreFromEvents(db)))
 
   const insert = Effect.fnUntraced(function* (input: CreateInput, options?: PublishOptions) {
     const { directory, worktree, project } = yield* currentInstance

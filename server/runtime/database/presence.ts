@@ -40,4 +40,6 @@ export const markRunning = Effect.fnUntraced(function* (folder: string) {
   return { ownName, isRunning } satisfies Presence
 })
 
+export const hasRunningServer = (folder: string) => readdirSync(folder).some((server) => isLocked(join(folder, server)))
+
 const ageMs = (file: string) => Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now())

@@ -18,7 +18,7 @@ it.effect("a running turn is summarised at once, then at most every ten seconds,
   let second = 0
   const notes = new Set<string>()
   const services = Layer.mergeAll(
-    Layer.mock(Database, { servers: singleServer }),
+    Layer.mock(Database, { servers: singleServer, isRecovered: false }),
     Layer.mock(SessionSummary, { summarize: () => Effect.sync(() => void made.push(`${step} at ${second}`)) }),
     Layer.mock(Storage, {
       write: (key) => Effect.sync(() => void notes.add(key.join())),

@@ -1,0 +1,165 @@
+// Copies the rows of an SQLite database into another one, also from a damaged file: what can't be read is left out.
+
+import { appendFileSync } from "node:fs"
+import { DatabaseSync, type SQLInputValue } from "node:sqlite"
+import { removeSync } from "#common/node/file-in-use.ts"
+
+/** The rows of a table between two row ids, both exclusive. */
+export interface Gap {
+  readonly table: string
+  readonly after: number
+  readonly before: number
+}
+
+const wholeTable = (table: string): Gap => ({ table, after: -1, before: Number.MAX_SAFE_INTEGER })
+
+const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
+
+/**
+ * Whether SQLite can't make sense of the file. A file that is locked, missing, from a newer version or on a failing disk
+ * isn't damaged.
+ */
+export function isDamageError(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  // The higher bits tell more precisely what is wrong.
+  const code = ((error as { readonly errcode?: number }).errcode ?? 0) & 0xff
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB || isDamageError(error.cause)
+}
+
+/**
+ * Creates a database for `copyRows`, in a transaction that the caller commits. An earlier file is replaced. The caller
+ * also syncs the file before it relies on it.
+ */
+export function createTarget(path: string) {
+  removeSync(path)
+  // SQLite would make the file readable for all users.
+  appendFileSync(path, "", { mode: 0o600 })
+  const target = new DatabaseSync(path, { enableForeignKeyConstraints: false })
+  target.exec("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN")
+  return target
+}
+
+/**
+ * Copies the tables that the target lacks, and from the others the rows in `gaps`. Pauses after each row. Returns what
+ * could not be read, or undefined if that is everything. Search indexes stay empty.
+ */
+export function* copyRows(source: DatabaseSync, target: DatabaseSync, gaps: readonly Gap[] = []) {
+  const { definitions, isComplete } = readDefinitions(source)
+  if (definitions.length === 0) return undefined
+  const newTables = createTables(target, definitions)
+  const unreadable = isComplete ? [] : [wholeTable(TABLE_LIST)]
+  const wanted = [...gaps.filter(({ table }) => table !== TABLE_LIST), ...newTables.map(wholeTable)]
+  for (const gap of wanted) unreadable.push(...(yield* copyGap(source, target, gap)))
+  return unreadable
+}
+
+/** Returns the result, or undefined if the file is damaged there. */
+function orNothing<Result>(read: () => Result) {
+  try {
+    return read()
+  } catch (error) {
+    if (isDamageError(error)) return undefined
+    throw error
+  }
+}
+
+interface Definition {
+  readonly name: string
+  readonly sql: string
+}
+
+const TABLE_LIST = "sqlite_schema"
+
+/** Returns the definitions of tables and indexes, as far as they can be read. */
+function readDefinitions(source: DatabaseSync) {
+  // With these settings, SQLite reads a file that is shorter than it says, and knows the tables before a damaged place of
+  // its list. Only the first statement fails there.
+  source.enableDefensive(false)
+  source.exec("PRAGMA writable_schema = ON; PRAGMA cell_size_check = ON")
+  const select = `SELECT name, sql FROM ${TABLE_LIST} WHERE type IN ('table', 'index') AND sql IS NOT NULL`
+  orNothing(() => source.prepare(select))
+  const definitions: Definition[] = []
+  const isComplete = orNothing(() => {
+    for (const { name, sql } of source.prepare(select).iterate())
+      definitions.push({ name: String(name), sql: String(sql) })
+    return true
+  })
+  return { definitions: definitions.filter(({ name }) => !name.startsWith("sqlite_")), isComplete }
+}
+
+/** Creates the tables and indexes that the target lacks. Returns the names of the tables whose rows are to be copied. */
+function createTables(target: DatabaseSync, definitions: readonly Definition[]) {
+  const isKnown = target.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?")
+  const create = (kind: RegExp) =>
+    definitions.filter(({ name, sql }) => {
+      if (!kind.test(sql) || isKnown.get(name)) return false
+      target.exec(sql)
+      return true
+    })
+  // A search index creates tables of its own.
+  create(/^CREATE VIRTUAL /i)
+  const newTables = create(/^CREATE TABLE /i)
+  create(/^CREATE (UNIQUE )?INDEX /i)
+  return newTables.map(({ name }) => name)
+}
+
+function* copyGap(source: DatabaseSync, target: DatabaseSync, { table, after: start, before }: Gap) {
+  const present = columnsOf(source, table)
+  if (present.length === 0) return [{ table, after: start, before }]
+  const columns = ["rowid", ...columnsOf(target, table).filter((name) => present.includes(name))]
+  const select = source.prepare(
+    `SELECT ${columns.join()} FROM "${table}" WHERE rowid > ? AND rowid < ? ORDER BY rowid LIMIT ?`
+  )
+  select.setReturnArrays(true)
+  select.setReadBigInts(true)
+  const insert = target.prepare(
+    `INSERT OR IGNORE INTO "${table}" (${columns.join()}) VALUES (${columns.map(() => "?").join()})`
+  )
+  const isReadableAfter = (row: number) => orNothing(() => select.all(row, before, 1)) !== undefined
+
+  const unreadable: Gap[] = []
+  let after = start
+  while (after < before - 1) {
+    try {
+      for (const row of select.iterate(after, before, -1) as Iterable<SQLInputValue[]>) {
+        insert.run(...row)
+        after = Number(row[0])
+        yield
+      }
+      break
+    } catch (error) {
+      if (!isDamageError(error)) throw error
+      const end = findReadable(isReadableAfter, after, before - 1)
+      unreadable.push({ table, after, before: end + 1 })
+      after = end
+    }
+  }
+  return unreadable
+}
+
+const columnsOf = (database: DatabaseSync, table: string) =>
+  database
+    .prepare("SELECT name FROM pragma_table_info(?)")
+    .all(table)
+    .map(({ name }) => `"${String(name)}"`)
+
+/**
+ * Returns a row after which the table can be read again, or `end`. It is the first one, unless other damaged places
+ * follow closely.
+ */
+function findReadable(isReadableAfter: (row: number) => boolean, start: number, end: number) {
+  let [lost, found] = [start, end]
+  for (let distance = 1; start + distance < end; distance *= 2) {
+    if (isReadableAfter(start + distance)) {
+      found = start + distance
+      break
+    }
+    lost = start + distance
+  }
+  while (found - lost > 1) {
+    const middle = lost + Math.floor((found - lost) / 2)
+    if (isReadableAfter(middle)) found = middle
+    else lost = middle
+  }
+  return found
+}

@@ -42,6 +42,7 @@ import { createStorage } from "#desktop/shell/storage/storage.ts"
 import { cleanupStoreFiles } from "#desktop/shell/storage/store/clean-up.ts"
 import { migrateTauriSettings } from "#desktop/shell/storage/store/migration.ts"
 import { getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { showUpdaterDialog } from "#desktop/shell/update/dialog.ts"
 import { updateHandlers } from "#desktop/shell/update/handlers.ts"
 import { ownAppImage } from "#desktop/shell/update/installation.ts"
@@ -278,7 +279,12 @@ function configureBrowser() {
 async function startLocal(userDataPath: string) {
   if (!usesLocalServices(process.env)) return undefined
   const { startLocalServices } = await import("#desktop/local/launch.ts")
-  return startLocalServices({ entryPath: join(build, "desktop", "local.mjs"), userDataPath, log: write })
+  return startLocalServices({
+    entryPath: join(build, "desktop", "local.mjs"),
+    userDataPath,
+    onRecovered: (recovery) => storageTrouble.emit("recovered", "library", recovery),
+    log: write
+  })
 }
 
 /** Makes all processes use the system's proxy. On Linux, it is already set in the variables of the login shell. */

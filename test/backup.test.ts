@@ -1,6 +1,18 @@
-// What the files of a database contain: after a crash, in a backup that is put back, and of deleted texts.
+// What the files of a database contain: after a crash, in a backup that is put back, and of deleted texts. And what is left of a damaged one.
 
-import { copyFileSync, existsSync, readdirSync, readFileSync, statSync } from "node:fs"
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+  writeSync
+} from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { Effect, ManagedRuntime } from "effect"
@@ -154,6 +166,76 @@ describe.each(Object.entries(databases))("%s", (_, open) => {
     expect(await namesIn(file)).toEqual(["引言", "方法", "结果"])
   })
 })
+
+describe.each([
+  ["conversations", databases.conversations],
+  ["LaTeX projects", databases["LaTeX projects"]]
+])("a damaged file with %s", (_, open) => {
+  const kept = (file: string) => readdirSync(dirname(file)).filter((name) => /\.damaged-\d+$/.test(name))
+
+  async function namesIn(file: string) {
+    const database = await open(file)
+    const names = await database.names()
+    // A new chapter can be written.
+    await database.write("讨论", "新")
+    await database.close()
+    return names
+  }
+
+  test.each([
+    ["emptied", (file: string) => truncateSync(file, 0)],
+    ["zeroed", (file: string) => writeFileSync(file, Buffer.alloc(statSync(file).size))],
+    ["cut", (file: string) => truncateSync(file, 3 * PAGE)],
+    ["with other bytes at its start", (file: string) => overwrite(file, 100, 12)]
+  ])("that was %s is replaced by its copy, or by a new one", async (_, damage) => {
+    const file = join(scratchFolder(), "a.db")
+    for (const name of chapters) {
+      const database = await open(file)
+      await database.write(name, "字")
+      await database.close()
+    }
+    damage(file)
+    const damaged = readFileSync(file)
+    expect(await namesIn(file)).toEqual([])
+    expect(readFileSync(join(dirname(file), kept(file)[0]!))).toEqual(damaged)
+
+    copyFileSync(file, `${file}.copy`)
+    damage(file)
+    expect(await namesIn(file)).toEqual(["讨论"])
+    expect(kept(file)).toHaveLength(2)
+    expect(await namesIn(file)).toEqual(["讨论"])
+    expect(kept(file)).toHaveLength(2)
+  })
+
+  test("is rebuilt from all rows that can be read, and those of its copy", async () => {
+    const file = join(scratchFolder(), "a.db")
+    const database = await open(file)
+    const names = Array.from({ length: 300 }, (_, index) => `第${index}章`)
+    for (const name of names) await database.write(name, "字".repeat(300))
+    await database.close()
+    copyFileSync(file, `${file}.copy`)
+    const last = statSync(file).size / PAGE - 1
+
+    overwrite(file, (last - 20) * PAGE, PAGE)
+    truncateSync(file, (last - 3) * PAGE)
+    const damaged = readFileSync(file)
+    expect(new Set(await namesIn(file))).toEqual(new Set(names))
+
+    writeFileSync(file, damaged)
+    rmSync(`${file}.copy`)
+    const found = (await namesIn(file)).length
+    expect(found).toBeGreaterThan(200)
+    expect(found).toBeLessThan(300)
+  })
+})
+
+const PAGE = 4096
+
+function overwrite(path: string, start: number, length: number) {
+  const file = openSync(path, "r+")
+  writeSync(file, Buffer.alloc(length, 0xff), 0, length, start)
+  closeSync(file)
+}
 
 /** Earlier versions left this on in a file that they had closed. */
 function enableLog(file: string) {

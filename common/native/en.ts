@@ -342,6 +342,18 @@ export default {
   "desktop.storage.damaged": "Some drafts or settings could not be read",
   "desktop.storage.damaged.detail":
     "Your conversations and project files are not affected. The damaged file is kept here:\n\n{{path}}",
+  "desktop.database.conversations": "The file with your conversations was damaged",
+  "desktop.database.library": "The file with your LaTeX projects and your library was damaged",
+  "desktop.database.detail": "{{outcome}}\n\nThe damaged file is kept here:\n{{path}}",
+  "desktop.database.all": "Everything in it was recovered.",
+  "desktop.database.some": "What could be read was recovered. The rest may be missing.",
+  "desktop.database.someCopied": "What could be read was recovered. The rest comes from the backup of {{time}}.",
+  "desktop.database.nothing":
+    "Nothing in it could be read, and there is no backup. The files in your folders are not affected.",
+  "desktop.database.nothingCopied": "The backup of {{time}} was restored. What came later could not be recovered.",
+  "desktop.database.unreadable": "Some conversations cannot be read",
+  "desktop.database.unreadable.detail":
+    "The file with your conversations is damaged. After a restart, all that can be read is recovered.",
   "desktop.unsaved.kept": "“{{title}}” was closed with unsaved changes",
   "desktop.unsaved.kept.detail":
     "The page could not save in time. Its text is kept here, so that you can compare it with the document:\n\n{{path}}",

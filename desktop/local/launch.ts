@@ -3,17 +3,24 @@
 import { join } from "node:path"
 import { app, utilityProcess } from "electron"
 import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
+import type { Recovery } from "#common/node/sqlite-recovery.ts"
 import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
 import type { Ports } from "#desktop/local/process/message.ts"
 import { choosePorts } from "#desktop/local/process/ports.ts"
 import { type Log, supervise } from "#desktop/local/process/supervisor.ts"
 
 /** Resolves once the environment variables have the services' addresses. Their process starts in the background. */
-export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {
+export async function startLocalServices(input: {
+  entryPath: string
+  userDataPath: string
+  onRecovered: (recovery: Recovery) => void
+  log: Log
+}) {
   const ports = await choosePorts()
   setServiceVariables(process.env, ports)
   return supervise({
     settings: { directory: join(input.userDataPath, "local"), ports },
+    onRecovered: input.onRecovered,
     log: input.log,
     // Electron can't start a utility process before the app is ready.
     ready: app.whenReady(),

@@ -29,7 +29,7 @@ async function handleCommand(command: Command) {
 }
 
 async function start({ directory, ports, isRestart }: Settings & { isRestart: boolean }) {
-  const services = openServices(directory, undefined, isRestart)
+  const services = openServices(directory, undefined, isRestart, (recovery) => send({ type: "recovered", recovery }))
   const authenticate = services.tokens.userOf
   const listeners = await Promise.all([
     listen({ port: ports.http, routes: localRoutes(services), authenticate }),

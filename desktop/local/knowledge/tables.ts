@@ -64,3 +64,8 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
     `
   }
 ]
+
+/** Has all documents read again, which fills the search index. */
+export const KNOWLEDGE_REPAIR = `
+  UPDATE knowledge_document SET reader = 0, attempts = 0 WHERE status = 'success';
+`

@@ -72,3 +72,14 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
     `
   }
 ]
+
+/** Gives files whose project was lost a new one. */
+export const LATEX_REPAIR = `
+  INSERT INTO latex_project (id, title, engine, main_file, created_at, updated_at)
+  SELECT project_id, '找回的项目', 'xelatex',
+    coalesce(
+      min(CASE WHEN path = 'main.tex' THEN path END), min(CASE WHEN path LIKE '%.tex' THEN path END), 'main.tex'
+    ),
+    min(updated_at), max(updated_at)
+  FROM latex_file WHERE deleted_at IS NULL AND project_id NOT IN (SELECT id FROM latex_project) GROUP BY project_id;
+`

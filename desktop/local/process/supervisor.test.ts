@@ -17,7 +17,13 @@ async function open() {
   const children: FakeChild[] = []
   const newest = () => children.at(-1)!
   const fork = () => (children.push(new FakeChild()), newest())
-  const services = supervise({ settings, ready: Promise.resolve(), fork, log: () => undefined })
+  const services = supervise({
+    settings,
+    ready: Promise.resolve(),
+    fork,
+    onRecovered: () => undefined,
+    log: () => undefined
+  })
   await vi.advanceTimersByTimeAsync(0)
   return { ...services, children, newest }
 }

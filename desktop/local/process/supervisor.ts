@@ -1,5 +1,6 @@
 // Restarts the process of the local services whenever it ends, on the same ports, until the app quits.
 
+import type { Recovery } from "#common/node/sqlite-recovery.ts"
 import type { LocalSession } from "#desktop/local/account.ts"
 import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
 
@@ -23,7 +24,16 @@ const STABLE_AFTER_MS = 10_000
 const SIGN_IN_TIMEOUT_MS = 15_000
 const STOP_TIMEOUT_MS = 3000
 
-export function supervise(input: { settings: Settings; ready: Promise<unknown>; fork: () => Child; log: Log }) {
+interface Input {
+  settings: Settings
+  ready: Promise<unknown>
+  fork: () => Child
+  /** The database was damaged. */
+  onRecovered: (recovery: Recovery) => void
+  log: Log
+}
+
+export function supervise(input: Input) {
   const log = (message: string, data?: unknown, level?: "warn" | "error") => input.log("local", message, data, level)
   let running: { child: Child; isReady: boolean; exited: Promise<void> } | undefined
   let restart: NodeJS.Timeout | undefined
@@ -56,6 +66,7 @@ export function supervise(input: { settings: Settings; ready: Promise<unknown>; 
     child.on("error", (error) => log("process error", { error }, "error"))
     child.on("message", (report) => {
       if (report.type === "session") return signingIn?.resolve(report.session)
+      if (report.type === "recovered") return input.onRecovered(report.recovery)
       run.isReady = isRestart = true
       log("ready", { pid: report.pid, ...input.settings.ports })
       // The sign-in was requested before this process was ready, or the last one died before it answered.

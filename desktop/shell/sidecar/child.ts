@@ -5,6 +5,7 @@ import { write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
 import type { SidecarCommand, SidecarReport, StartCommand } from "#desktop/shell/sidecar/message.ts"
+import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 
 /** The part of Electron's utility process that is used here. */
 interface Child {
@@ -35,6 +36,11 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
   )
   const kill = () => void (hasExited || terminate())
   logOutput(child)
+  child.on("message", (report) => {
+    if (report?.type !== "damaged") return
+    if (report.recovery) storageTrouble.emit("recovered", "conversations", report.recovery)
+    else storageTrouble.emit("unreadable")
+  })
 
   const ready = waitUntilReady(child, exited, entryPath).catch((error: unknown) => {
     kill()

@@ -2,6 +2,7 @@
 
 import { createRequire } from "node:module"
 import { setProxyVariables, useEnvProxy } from "#common/node/env-proxy.ts"
+import type { Recovery } from "#common/node/sqlite-recovery.ts"
 import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
 import {
   parseCommand,
@@ -44,7 +45,9 @@ async function start({ hostname, port, password, pageOrigin, userDataPath, envir
   useEnvProxy(console.warn)
 
   const server: { listen: (options: object) => Promise<Listener> } = createRequire(import.meta.url)("../server.js")
-  listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [pageOrigin] })
+  const onDamage = (recovery?: Recovery) =>
+    parent.postMessage({ type: "damaged", ...(recovery && { recovery }) } satisfies SidecarReport)
+  listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [pageOrigin], onDamage })
   // The server has already read them. If they stayed in the environment, code in a project could use them to approve
   // its own permission requests.
   delete process.env["KESTRUNE_SERVER_USERNAME"]

@@ -7,13 +7,13 @@ import { isRecord, parseJson } from "#common/json.ts"
 import { moveSync } from "#common/node/file-in-use.ts"
 import { eraseDeletedStatement, shrinkDatabase } from "#common/node/sqlite-deleted.ts"
 import { closeWithoutLog, lockOpening, removeLog, setForeignLogsAside } from "#common/node/sqlite-log.ts"
+import { isDamageError } from "#common/node/sqlite-rows.ts"
 import { applyDraftChange } from "#common/page-store/draft-change.ts"
 import type { StoreChange } from "#common/page-store/store-change.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { createSaver, renameDamagedFile } from "#desktop/shell/storage/trouble.ts"
 
 const FLUSH_DELAY_MS = 500
-const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
 
 export function createDesktopDraftStore(file: string) {
   const database = openOrReplace(file)
@@ -81,8 +81,7 @@ function openOrReplace(file: string) {
   try {
     return openDatabase(file)
   } catch (error) {
-    const code = isRecord(error) ? error["errcode"] : undefined
-    if (code !== SQLITE_CORRUPT && code !== SQLITE_NOTADB) throw error
+    if (!isDamageError(error)) throw error
     const keptAt = renameDamagedFile(file)
     if (existsSync(`${file}-wal`)) moveSync(`${file}-wal`, `${keptAt}-wal`)
     return openDatabase(file)

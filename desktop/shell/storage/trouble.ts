@@ -2,12 +2,17 @@
 
 import { EventEmitter } from "node:events"
 import { moveSync } from "#common/node/file-in-use.ts"
+import type { Recovery } from "#common/node/sqlite-recovery.ts"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 
 export const storageTrouble = new EventEmitter<{
   damaged: [keptAt: string]
   unwritable: [error: unknown]
   unsaved: [title: string, keptAt: string | undefined]
+  /** A damaged database was replaced. */
+  recovered: [content: "conversations" | "library", recovery: Recovery]
+  /** A part of the conversations can't be read. The next start recovers the others. */
+  unreadable: []
 }>()
 
 const RETRY_MS = 3000

@@ -1,6 +1,9 @@
 // File locks that the system releases when the process ends, even if it is killed. Uses SQLite, because Node has none.
 
+import { randomUUID } from "node:crypto"
+import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
+import { removeSync } from "#common/node/file-in-use.ts"
 
 /**
  * Throws if another process has the lock. Closing the lock doesn't delete the file. By default, it waits briefly, because
@@ -24,6 +27,19 @@ export function isLocked(path: string) {
     return false
   } catch (error) {
     return isLockedError(error)
+  }
+}
+
+/** Without file locks, SQLite takes every file for one that another process has locked. */
+export function supportsLocks(folder: string) {
+  const file = join(folder, `lock-${randomUUID()}`)
+  try {
+    lockFile(file).close()
+    return true
+  } catch (error) {
+    return !isLockedError(error)
+  } finally {
+    removeSync(file)
   }
 }
 

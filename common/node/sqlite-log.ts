@@ -2,15 +2,24 @@
 // crash, the user may have put back a backup in the meantime, and the log would destroy it.
 
 import { closeSync, openSync, readSync, statSync } from "node:fs"
+import { dirname } from "node:path"
 import type { DatabaseSync } from "node:sqlite"
 import { moveSync, retryWhileInUseSync } from "#common/node/file-in-use.ts"
-import { lockFile } from "#common/node/lock-file.ts"
+import { isLockedError, lockFile, supportsLocks } from "#common/node/lock-file.ts"
+import { NO_FILE_LOCKS } from "#common/phrases/no-locks.ts"
 
 /**
  * Must be held from before `setForeignLogsAside` until the write-ahead log is on, and while the log is removed at the end.
  * Otherwise, a process that starts at the same time could take the log for a foreign one.
  */
-export const lockOpening = (file: string, timeoutMs?: number) => lockFile(`${file}-lock`, timeoutMs)
+export function lockOpening(file: string, timeoutMs?: number) {
+  try {
+    return lockFile(`${file}-lock`, timeoutMs)
+  } catch (error) {
+    if (isLockedError(error) && !supportsLocks(dirname(file))) throw new Error(NO_FILE_LOCKS)
+    throw error
+  }
+}
 
 /**
  * Renames the logs that were written for another state of the file, and returns their new names. Must be called before

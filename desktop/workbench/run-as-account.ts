@@ -3,9 +3,9 @@
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopFailure, DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
 import { isOpenElsewhere } from "#common/node/file-in-use.ts"
+import { isDiskFullError } from "#common/node/full-disk.ts"
 import { withinDeadline } from "#desktop/cloud/deadline.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
-import { errorCode } from "#desktop/cloud/private-file.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import type { AccountAdoption } from "#desktop/workbench/sign-in/adoption.ts"
 import type { SignInSync } from "#desktop/workbench/sign-in/sync.ts"
@@ -33,7 +33,6 @@ const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
   [501, "unavailable"],
   [507, "disk-full"]
 ])
-const DISK_FULL_CODES = new Set<unknown>(["ENOSPC", "EDQUOT"])
 
 /** Never rejects. Returns an error instead of the result if the account has changed meanwhile. */
 export async function runAsAccount<Value>(
@@ -80,7 +79,7 @@ export async function resultOf<Value>(
 
 export function clientErrorCode(error: unknown): DesktopFailureCode {
   if (isOpenElsewhere(error)) return "file-in-use"
-  if (!(error instanceof QuorvelError)) return DISK_FULL_CODES.has(errorCode(error)) ? "disk-full" : "unavailable"
+  if (!(error instanceof QuorvelError)) return isDiskFullError(error) ? "disk-full" : "unavailable"
   return CODES_BY_STATUS.get(error.status) ?? error.code
 }
 

@@ -1,4 +1,6 @@
 import { messageText } from "#common/native/message-text.ts"
+import { isDiskFullError } from "#common/node/full-disk.ts"
+
 const STATUSES = {
   invalid: 400,
   invalid_grant: 400,
@@ -32,7 +34,6 @@ export class HttpError extends Error {
 
 /** Returns a clear error if the disk is full, and undefined for all other errors. */
 export function storageFailure(error: unknown) {
-  const { errcode, code } = error instanceof Error ? (error as NodeJS.ErrnoException & { errcode?: number }) : {}
-  const isFull = errcode === SQLITE_FULL || code === "ENOSPC"
+  const isFull = isDiskFullError(error) || (error as { errcode?: number } | undefined)?.errcode === SQLITE_FULL
   return isFull ? new HttpError("storage", messageText("local.notStored")) : undefined
 }

@@ -83,6 +83,5 @@ export function exitFailure(program: string, { stdout, stderr }: Exit, errors: r
 export function failureMessage(error: unknown) {
   if (error instanceof CompileFailure) return error.message
   console.error("Compiling failed", error)
-  const code = error instanceof Error && "code" in error ? error.code : undefined
-  return code === "ENOSPC" || code === "EDQUOT" || storageFailure(error) ? FAILURES.diskFull : FAILURES.unexpected
+  return storageFailure(error) ? FAILURES.diskFull : FAILURES.unexpected
 }

@@ -1,4 +1,5 @@
 import { createSignal, onMount, Show } from "solid-js"
+import { NO_FILE_LOCKS } from "#common/phrases/no-locks.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { formatErrorChain } from "#renderer/platform/error/chain.ts"
@@ -13,6 +14,10 @@ export function ErrorPage(props: { error: unknown }) {
   const { t } = useLanguage()
   const details = () => formatErrorChain(props.error, t)
   const isServerStart = () => props.error instanceof Error && "localServerStartup" in props.error
+  function description() {
+    if (!isServerStart()) return "error.page.description"
+    return details().includes(NO_FILE_LOCKS) ? "error.page.server.noLocks" : "error.page.server.description"
+  }
   const [exported, setExported] = createSignal("")
 
   onMount(() => {
@@ -31,7 +36,7 @@ export function ErrorPage(props: { error: unknown }) {
       <div data-slot="column">
         <Icon name="circle-alert" size="large" />
         <h1>{t(isServerStart() ? "error.page.server.title" : "error.page.title")}</h1>
-        <p>{t(isServerStart() ? "error.page.server.description" : "error.page.description")}</p>
+        <p>{t(description())}</p>
         <pre tabindex="0" aria-label={t("error.page.details")}>
           {details()}
         </pre>

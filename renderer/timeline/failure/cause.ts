@@ -9,6 +9,7 @@ export type FailureCause = keyof typeof remedies
 /** The remedy for each cause, if a button can offer it: correcting the provider's key and address, or another model. */
 export const remedies = {
   disk: undefined,
+  storage: undefined,
   key: "provider",
   address: "provider",
   webPage: "provider",
@@ -55,6 +56,7 @@ const signs: readonly Sign[] = [
   // Only for errors of the agent server that earlier versions have stored. First, because the folder in the message could
   // match any other pattern.
   { cause: "disk", pattern: /\bdisk\b.* is full|\b(ENOSPC|EDQUOT)\b/ },
+  { cause: "storage", pattern: /\bdisk I\/O error|write a readonly database/ },
   { cause: "balance", statuses: [402], pattern: { test: isAccountUsedUp } },
   {
     cause: "key",

@@ -34,6 +34,7 @@ test.each([
   [400, "Content Exists Risk", "filter"],
   [0, "Failed to execute statement: database or disk is full", "disk"],
   [0, "The disk that holds /home/余额不足 is full. Make room there and try again.", "disk"],
+  [0, "The database can't be written: disk I/O error", "storage"],
   [400, "temperature must be at most 2", "unknown"]
 ])("an error with status %i and the message %j has the cause %s", (status, words, cause) =>
   expect(causeOfMessage(words, status)).toBe(cause)

@@ -19,6 +19,7 @@ import { followMovedFolders } from "#server/runtime/database/moved-folders.ts"
 import { databasePath } from "#server/runtime/database/path.ts"
 import { hasRunningServer, markRunning, type Presence, singleServer } from "#server/runtime/database/presence.ts"
 import { rootCause } from "#server/runtime/error/text.ts"
+import { flushToDisk } from "#server/runtime/file/flush-to-disk.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -44,6 +45,8 @@ export class Database extends Context.Service<
     readonly servers: Presence
     /** Whether the file was damaged, so that rows may be missing. */
     readonly isRecovered: boolean
+    /** Has the disk store what was committed. Without this, a power cut can take the last seconds. */
+    readonly sync: Effect.Effect<void>
   }
 >()("@kestrune/Database") {
   /** Opens the database in a file, or in memory for ":memory:". */
@@ -78,7 +81,8 @@ const openDatabase = Effect.fnUntraced(
     yield* client`PRAGMA synchronous = NORMAL`
     if (isFile) yield* Effect.try(() => restrictToOwner(file))
     const servers = isFile ? yield* markRunning(serversOf(file)) : singleServer
-    return Database.of({ db: inCommitOrder(client), servers, isRecovered })
+    const sync = isFile ? Effect.promise(() => flushToDisk(`${file}-wal`)) : Effect.void
+    return Database.of({ db: inCommitOrder(client), servers, isRecovered, sync })
   },
   (opening, file) =>
     Effect.mapError(

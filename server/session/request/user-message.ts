@@ -19,7 +19,7 @@ import type { PromptInput } from "#server/tool/task/prompt-ops.ts"
 
 export const makeUserMessage = Effect.gen(function* () {
   const { currentModel, lookUpAgent, variantOf } = yield* makeChoices
-  const { db } = yield* Database
+  const { db, sync } = yield* Database
   const images = yield* Image
   const instructions = yield* Instruction
   const messages = yield* MessageV2
@@ -75,6 +75,7 @@ export const makeUserMessage = Effect.gen(function* () {
     // In one transaction, so that a prompt that can't be stored doesn't make a pending revert final.
     const store = Effect.andThen(reverts.cleanup(session), sessions.addMessage({ info: hookOutput.message, parts }))
     const stored = yield* Effect.catchTag(db.withTransaction(store), "SqlError", Effect.die)
+    yield* Effect.forkDetach(sync)
     // The user continues an archived conversation, and would look for it in the list.
     if (session.time.archived !== undefined) yield* sessions.setArchived({ sessionID })
     return stored

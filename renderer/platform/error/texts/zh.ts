@@ -20,6 +20,8 @@ export default {
   "error.page.description": "你的对话和文件不受影响，重新加载即可继续。",
   "error.page.server.title": "助手无法启动",
   "error.page.server.description": "你的对话和文件都没有改动。如果重启无效，请查看下面的原因。",
+  "error.page.server.noLocks":
+    "存放对话的磁盘不支持文件锁定，有些网络磁盘就是这样。请用 --user-data-dir=文件夹 启动 Quorvel，并选择本机磁盘上的文件夹。",
   "error.page.details": "错误详情",
   "error.page.action.reload": "重新加载",
   "error.page.action.restart": "重启应用",

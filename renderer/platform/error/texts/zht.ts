@@ -20,6 +20,8 @@ export default {
   "error.page.description": "你的對話和檔案不受影響，重新載入即可繼續。",
   "error.page.server.title": "助手無法啟動",
   "error.page.server.description": "你的對話和檔案都沒有改動。如果重新啟動無效，請查看下方的原因。",
+  "error.page.server.noLocks":
+    "存放對話的磁碟不支援檔案鎖定，有些網路磁碟就是這樣。請用 --user-data-dir=資料夾 啟動 Quorvel，並選擇本機磁碟上的資料夾。",
   "error.page.details": "錯誤詳情",
   "error.page.action.reload": "重新載入",
   "error.page.action.restart": "重新啟動",

@@ -1,5 +1,7 @@
 const texts = {
   "ui.failure.disk": "The disk is full. Make room there, then send it again.",
+  "ui.failure.storage":
+    "The disk failed, or your quota is used up, so the answer could not be saved. Check it, then send it again.",
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
   "ui.failure.address": "No model service answers at this address. Check the provider’s base URL.",
   "ui.failure.webPage":

@@ -3,6 +3,7 @@ import type en from "#renderer/timeline/failure/texts/en.ts"
 
 export default {
   "ui.failure.disk": "磁碟空間不足，請騰出空間後重新傳送。",
+  "ui.failure.storage": "磁碟出錯或配額已用完，回答沒能儲存。請檢查後重新傳送。",
   "ui.failure.key": "供應商不接受這個 API 金鑰，請檢查金鑰是否完整、是否仍然有效。",
   "ui.failure.address": "這個位址上沒有模型服務，請檢查供應商的 API 位址。",
   "ui.failure.webPage":

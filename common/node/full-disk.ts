@@ -1,0 +1,9 @@
+import { constants } from "node:os"
+
+/** Whether a file could not be written because the disk is full, or the user's part of it, as on university computers. */
+export function isDiskFullError(error: unknown) {
+  if (!(error instanceof Error)) return false
+  const { code, errno } = error as NodeJS.ErrnoException
+  // Node has no name for an exhausted quota: the code is "Unknown system error -122".
+  return code === "ENOSPC" || errno === -constants.errno.EDQUOT
+}

@@ -2,6 +2,9 @@
 
 import type { Language } from "#desktop/host/page/contract.ts"
 
+/** The characters that Windows forbids in names, with no-break spaces. */
+const FORBIDDEN = '< > : " | ? *'.replaceAll(" ", "\u00a0")
+
 const en = {
   ok: "OK",
   cancel: "Cancel",
@@ -19,7 +22,7 @@ const en = {
   missing: "“{name}” does not exist.",
   denied: "You have no permission for “{name}”.",
   taken: "“{name}” already exists.",
-  notOnWindows: 'Windows does not allow the name “{name}”. It can have up to 255 characters, but none of < > : " | ? *',
+  notOnWindows: `Windows does not allow the name “{name}”. It can have up to 255 characters, but none of ${FORBIDDEN}`,
   failed: "“{name}” cannot be used ({code}).",
   undo: "Undo",
   redo: "Redo",
@@ -52,7 +55,7 @@ export const texts: Record<Language, Texts> = {
     missing: "找不到“{name}”。",
     denied: "没有访问“{name}”的权限。",
     taken: "“{name}”已存在。",
-    notOnWindows: 'Windows 不允许使用名称“{name}”。名称最多 255 个字符，不能包含 < > : " | ? *',
+    notOnWindows: `Windows 不允许使用名称“{name}”。名称最多 255 个字符，不能包含 ${FORBIDDEN}`,
     failed: "无法使用“{name}”（{code}）。",
     undo: "撤销",
     redo: "重做",
@@ -80,7 +83,7 @@ export const texts: Record<Language, Texts> = {
     missing: "找不到「{name}」。",
     denied: "沒有存取「{name}」的權限。",
     taken: "「{name}」已存在。",
-    notOnWindows: 'Windows 不允許使用名稱「{name}」。名稱最多 255 個字元，不能包含 < > : " | ? *',
+    notOnWindows: `Windows 不允許使用名稱「{name}」。名稱最多 255 個字元，不能包含 ${FORBIDDEN}`,
     failed: "無法使用「{name}」（{code}）。",
     undo: "復原",
     redo: "重做",

@@ -1,11 +1,11 @@
 // Downloads a file, checks it, and moves it to the user's folder.
 
 import { randomUUID } from "node:crypto"
-import { rm } from "node:fs/promises"
 import { basename, join } from "node:path"
 import type { DownloadItem } from "electron"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { remove } from "#common/node/file-in-use.ts"
 import { downloadDirectory, type DownloadFolders, moveInto } from "#desktop/browser/downloads/folder.ts"
 import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "#desktop/browser/downloads/inspect.ts"
 import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
@@ -103,7 +103,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     } catch (error) {
       end({ status: "failed", error: error instanceof Error ? error.message : String(error) })
     }
-    await rm(file, { force: true }).catch(logFailure("research-browser", "failed to remove a download"))
+    await remove(file).catch(logFailure("research-browser", "failed to remove a download"))
   })
   if (refusal) stop("failed", refusal)
   else updateProgress()

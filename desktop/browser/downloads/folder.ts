@@ -1,9 +1,9 @@
 // Chooses the folder of a download, and moves the file there atomically.
 
 import { randomUUID } from "node:crypto"
-import { copyFile, lstat, mkdir, open, rm, stat } from "node:fs/promises"
+import { copyFile, lstat, mkdir, open, stat } from "node:fs/promises"
 import { join } from "node:path"
-import { move } from "#common/node/file-in-use.ts"
+import { move, remove } from "#common/node/file-in-use.ts"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { splitName } from "#desktop/browser/downloads/name.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
@@ -46,10 +46,10 @@ export async function moveInto(folder: string, name: string, file: string) {
       return copyFile(file, partialFile)
     })
     const path = await reserveName(folder, name)
-    await move(partialFile, path).catch((error: unknown) => rm(path).then(() => Promise.reject(error)))
+    await move(partialFile, path).catch((error: unknown) => remove(path).then(() => Promise.reject(error)))
     return path
   } finally {
-    await rm(partialFile, { force: true })
+    await remove(partialFile)
   }
 }
 

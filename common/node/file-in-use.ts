@@ -1,7 +1,7 @@
 // Windows refuses to open, create, move or delete a file that another program is using. Virus scanners use every new
 // file for a moment, so these operations are retried.
 
-import { type PathLike, renameSync, type RmOptions, rmSync } from "node:fs"
+import { closeSync, openSync, type PathLike, renameSync, type RmOptions, rmSync } from "node:fs"
 import { rename, rm } from "node:fs/promises"
 import { setTimeout as sleep } from "node:timers/promises"
 
@@ -45,6 +45,22 @@ export const remove = (path: PathLike) => retryWhileInUse(() => rm(path, { force
  */
 export function requireMovable(file: PathLike, platform = process.platform) {
   if (platform === "win32") renameSync(file, file)
+}
+
+/** Whether another program keeps the file open in such a way that Windows lets nobody replace it or write to it. */
+export async function isLocked(file: PathLike) {
+  if (process.platform !== "win32") return false
+  const tryFile = async () => {
+    try {
+      requireMovable(file)
+    } catch {
+      closeSync(openSync(file, "r+"))
+    }
+  }
+  return retryWhileInUse(tryFile).then(
+    () => false,
+    (error: unknown) => isOpenElsewhere(error)
+  )
 }
 
 /** A synchronous version, which retries for half a second. */

@@ -1,6 +1,7 @@
 // Changes several files or none. No other tool call of this process can change them at the same time.
 
 import { Effect, type PlatformError, Result } from "effect"
+import { isLocked } from "#common/node/file-in-use.ts"
 import { type FileCall, type FileVersion, KnownFiles, type Lines, missingLines } from "#server/history/known-files.ts"
 import type { Edit } from "#server/project/snapshot/revert/known-edits.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
@@ -136,6 +137,14 @@ export const changeFiles = Effect.fnUntraced(function* <E, Denied, R>({
       message: `No program could open ${misnamed.path}: files of this type are not written as text. Write a text file, such as one in Markdown, and convert it with a command. Nothing was written.`
     })
   }
+  // Otherwise, the user would be asked, and wait for a snapshot, before the change fails.
+  const lockedPath = yield* findLocked(paths.filter((path) => shownFiles.has(path)))
+  if (lockedPath !== undefined) {
+    return yield* new ToolCallError({
+      reason: "inUse",
+      message: `${lockedPath} is open in another program, such as Word, and has to be closed there first. Nothing was written.`
+    })
+  }
   yield* askPermission(proposed)
   const edit = { messageID: call.messageID, directory, places }
   yield* waitForCommands(edit, noteCommand)
@@ -211,3 +220,9 @@ export const withFileLocks =
 
 const placesOf = (paths: readonly string[]) =>
   Effect.promise(() => Promise.all(paths.map((path) => resolveLinks(path))))
+
+const findLocked = (paths: readonly string[]) =>
+  Effect.promise(async () => {
+    for (const path of paths) if (await isLocked(path)) return path
+    return undefined
+  })

@@ -59,10 +59,10 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
     }
   }
   /** Sends a prompt to a session, and returns the session's events up to the first one of the type `end`. */
-  const turn = async (sessionID: string, text: string, end = /^session\.execution\.(succeeded|failed)$/) => {
+  const turn = async (sessionID: string, text: string, end = /^session\.execution\.(succeeded|failed)$/, more = {}) => {
     const stream = events()
     assert.strictEqual((await stream.next()).value?.type, "server.connected")
-    await request("POST", `session/${sessionID}/prompt`, { text })
+    await request("POST", `session/${sessionID}/prompt`, { text, ...more })
     const heard: Item[] = []
     for await (const item of stream) {
       if (item.data.sessionID === sessionID) heard.push(item)
@@ -558,6 +558,20 @@ it.live("a prompt that is stopped before its run has begun stays in the conversa
       await request("POST", `session/${id}/interrupt`)
       assert.deepInclude((await messages(id))[0], { type: "user", text: "白鹭" })
       assert.isEmpty(model.requests)
+    })
+  })
+)
+
+it.live("the name of an agent in a prompt doesn't send the model to the task tool, which isn't there", () =>
+  Effect.gen(function* () {
+    const { model, create, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      model.say("好")
+      await turn(id, "让 @explore 看看", undefined, { agents: [{ name: "explore" }] })
+      const request = JSON.stringify(model.requests[0]?.body)
+      assert.include(request, "让 @explore 看看")
+      assert.notInclude(request, "task tool")
     })
   })
 )

@@ -12,8 +12,10 @@ const lab: ServerConnection = { type: "http", displayName: "实验室", http: { 
 
 async function openGate(defaultServer: string, startup?: Promise<void>) {
   const up = new Set<string>()
+  const locked = new Set<string>()
   const fetch = async (input: RequestInfo | URL) => {
     const { host } = new URL(input instanceof Request ? input.url : input)
+    if (locked.has(host)) return new Response(null, { status: 401 })
     return up.has(host) ? Response.json({ healthy: true }) : new Response(null, { status: 503 })
   }
   const view = () => (
@@ -27,7 +29,7 @@ async function openGate(defaultServer: string, startup?: Promise<void>) {
     for (let passed = 0; passed < ms; passed += 50) await vi.advanceTimersByTimeAsync(50)
     return document.body.textContent.trim()
   }
-  return { up, after }
+  return { up, locked, after }
 }
 
 test("the gate waits for a starting local server, and covers the interface until the startup has ended", async () => {
@@ -47,6 +49,12 @@ test("after ten seconds without a local server an error is shown, until the serv
   expect(await after(1000)).toContain("无法连接到“本机”")
   up.add("local")
   expect(await after(2500)).toBe("界面")
+})
+
+test("a server that refuses the saved password isn't called unreachable", async () => {
+  const { locked, after } = await openGate("http://lab")
+  locked.add("lab")
+  expect(await after(2500)).toContain("“实验室”不接受保存的密码")
 })
 
 test("a remote server is asked once, and then the other servers are offered", async () => {

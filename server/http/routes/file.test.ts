@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { createSdkForServer } from "#common/client/client.ts"
+import type { ListedFile } from "#common/records/file.ts"
 import type { Project } from "#common/records/project.ts"
 import { newRepository } from "#test/repository.ts"
 import { startServer } from "#test/server.ts"
@@ -84,6 +85,7 @@ it.live("serves files under /api/ too, with types that a browser doesn't execute
       const { data, response } = await read("章/第 1 节.html")
       assert.strictEqual(await data?.text(), "<p>苍鹭")
       assert.strictEqual(response?.headers.get("content-type"), "application/octet-stream")
+      assert.strictEqual(response?.headers.get("content-length"), "9")
       const refused = await Promise.all(["none", "out/there.txt", "out/none", "章"].map(read))
       assert.deepStrictEqual(
         refused.map(({ response }) => response?.status),
@@ -110,6 +112,11 @@ it.live("lists a folder without opening an instance", () =>
       }
       assert.containSubset(await ask("/file?path="), [{ name: "章" }, { name: "a.log", ignored: true }])
       assert.deepStrictEqual(await ask("/find/file?query=引言"), ["章/引言.tex"])
+      const newest = (await ask("/file/newest")) as readonly ListedFile[]
+      assert.sameMembers(
+        newest.map(({ path }) => path),
+        ["章/引言.tex", "a.log"]
+      )
       for (const path of ["/api/fs/list", "/api/fs/find?query=引言"])
         assert.containSubset(await ask(path, "location[directory]"), { location: { directory: received } })
 

@@ -39,6 +39,15 @@ test("each conversation has its own panels and tabs, and all of them switch in o
   const first = ["a", "latex", ["files"], true, "p"]
   expect(seen).toEqual([first, ["b", null, [], false, undefined], first])
   expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
+
+  const elsewhere = { computer: "实验室", localPath: undefined, files: undefined }
+  await show({ id: "c", elsewhere })
+  expect(shell.elsewhere()).toBe(elsewhere)
+  const localPath = String.raw`\\wsl.localhost\Ubuntu\论文`
+  await show({ id: "d", elsewhere: { computer: undefined, localPath, files: undefined } })
+  await show("a")
+  expect(shell.elsewhere()).toBeUndefined()
+  expect(browser.setDownloadPath.mock.calls.slice(3).flat()).toEqual([localPath, DIRECTORY])
 })
 
 test("closing the documents home restores the previous panel, even after a restart", async () => {

@@ -223,7 +223,7 @@ test("a revert that could not restore all files is kept, with a warning", async 
       .element(
         page
           .getByRole("alert")
-          .getByText(/^这些文件无法复原.*五.tex \(没有备份.*\)，另有 2 个。可能.*另存为：a\. b\.md。$/)
+          .getByText(/^这些文件无法复原.*五.tex ?[(（]没有备份.*[)）]，另有 2 个。\s?可能.*另存为：a\. b\.md。$/)
       )
       .toBeVisible()
     await window.pretendRevert({ messageID: window.ids[2]! })

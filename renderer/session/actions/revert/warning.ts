@@ -9,14 +9,11 @@ type Phrase = keyof typeof REVERT_PHRASES
 const PHRASE_NAMES = Object.keys(REVERT_PHRASES) as Phrase[]
 const isPhrase = (name: string | undefined): name is Phrase => name !== undefined && Object.hasOwn(REVERT_PHRASES, name)
 
-/** Says which files were not restored. The result is undefined or empty if all of them were. */
+/** Says which files were not restored, with a line for each reason. The result is undefined or empty if all of them were. */
 export function describeRevert({ problems, warning }: Pick<SessionRevert, "problems" | "warning">, t: Translate) {
   const isKnown = problems?.every(({ kind }) => isPhrase(kind)) === true
   return isKnown
-    ? problems
-        .map((one) => toSentence(one, t))
-        .join("")
-        .trimEnd()
+    ? problems.map((one) => toSentence(one, t).trimEnd()).join("\n")
     : warning && translateWarning(warning, t)
 }
 
@@ -26,9 +23,11 @@ export const revertProblemsOf = (error: unknown) =>
 
 function toSentence({ kind, files, more }: RevertProblem, t: Translate) {
   const textOf = (name: string | undefined) => (isPhrase(name) ? t(`session.revert.warning.${name}`) : "")
-  const names = files.map(({ name, reason, detail = textOf(reason) }) => (detail ? `${name} (${detail})` : name))
+  const names = files.map(({ name, reason, detail = textOf(reason) }) =>
+    detail ? t("session.revert.warning.detail", { name, detail }) : name
+  )
   const rest = more > 0 ? t("session.revert.warning.more", { count: more }) : ""
-  return textOf(kind) + names.join(", ") + rest + t("session.revert.warning.stop")
+  return textOf(kind) + names.join(t("session.revert.warning.separator")) + rest + t("session.revert.warning.stop")
 }
 
 /** Only for what earlier versions have stored: a text in English. File names and system messages in it stay unchanged. */

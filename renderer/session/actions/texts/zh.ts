@@ -59,6 +59,8 @@ export default {
   "session.revert.warning.open": "可能有程序正在使用这个数据库",
   "session.revert.warning.inUse": "正在其他程序中打开，请在那里关闭，再撤回一次",
   "session.revert.warning.failed": "无法写入",
+  "session.revert.warning.detail": "{{name}}（{{detail}}）",
+  "session.revert.warning.separator": "、",
   "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 个",
   "command.message.previous": "转到你的上一条消息",

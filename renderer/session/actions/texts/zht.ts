@@ -59,6 +59,8 @@ export default {
   "session.revert.warning.open": "可能有程式正在使用這個資料庫",
   "session.revert.warning.inUse": "正在其他程式中開啟，請在那裡關閉，再收回一次",
   "session.revert.warning.failed": "無法寫入",
+  "session.revert.warning.detail": "{{name}}（{{detail}}）",
+  "session.revert.warning.separator": "、",
   "session.revert.warning.stop": "。",
   "session.revert.warning.more": "，另有 {{count}} 個",
   "command.message.previous": "前往你的上一則訊息",

@@ -75,8 +75,18 @@ interface History {
 export const findOverwritten = ({ start, versions, end }: History) =>
   versions.findLastIndex((version, index) =>
     // Since the start, a program may have written the whole text anew.
-    [start, versions[index - 1] ?? start].some((before) => hasLostPassage(before, version, end))
+    [start, versions[index - 1] ?? start].some(
+      // Programs replace words, but seldom add one and then bring the old text back.
+      (before) => hasLostPassage(before, version, end) || (end === start && /\p{L}/u.test(insertionIn(before, version)))
+    )
   )
+
+/** Returns what was added to a text in one place, if nothing was removed. */
+function insertionIn(before: string, after: string) {
+  let start = 0
+  while (start < before.length && before[start] === after[start]) start++
+  return after.endsWith(before.slice(start)) ? after.slice(start, after.length - before.length + start) : ""
+}
 
 /** Long enough to be rare, and short enough for a few Chinese words. */
 const pieceLength = 5

@@ -2,7 +2,7 @@
 
 import { Cause, Exit } from "effect"
 import { removeRelativeFolders, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
-import type { Recovery } from "#common/node/sqlite-recovery.ts"
+import type { DatabaseDamage } from "#common/node/sqlite-recovery.ts"
 import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
 import { databaseDamage } from "#server/runtime/database/damage.ts"
@@ -12,8 +12,7 @@ import { prepareStarters } from "#server/runtime/process/starter.ts"
 
 export interface Options extends ListenOptions {
   readonly log?: LogOptions
-  /** Called when a damaged database was recovered, and without an argument if the next start has to do that. */
-  readonly onDamage?: (recovery?: Recovery) => void
+  readonly onDamage?: (damage: DatabaseDamage) => void
 }
 
 /** Starts the server. If that fails, everything is closed again, and the error has a message for the user. */
@@ -21,7 +20,7 @@ export async function listen({ log, onDamage, ...options }: Options) {
   Object.assign(process.env, searchPathOnlyEnvironment)
   removeRelativeFolders()
   if (log !== undefined) configureLog(log)
-  if (onDamage !== undefined) databaseDamage.on("recovered", onDamage).on("found", onDamage)
+  if (onDamage !== undefined) databaseDamage.on("damage", onDamage)
   prepareStarters()
   const started = await AppRuntime.runPromiseExit(Server.listen(options))
   if (Exit.isFailure(started)) {

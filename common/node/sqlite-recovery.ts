@@ -15,6 +15,12 @@ export interface Recovery {
   readonly copiedAt?: number
 }
 
+/**
+ * What a process reports of a damaged database: "unreadable" if a part can't be read, which the next start recovers, and
+ * "recovering" before a recovery, as that can take minutes.
+ */
+export type DatabaseDamage = "unreadable" | "recovering" | Recovery
+
 const rebuiltOf = (file: string) => `${file}.rebuilt`
 const markerOf = (file: string) => `${file}.damaged`
 

@@ -37,9 +37,9 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
   const kill = () => void (hasExited || terminate())
   logOutput(child)
   child.on("message", (report) => {
-    if (report?.type !== "damaged") return
-    if (report.recovery) storageTrouble.emit("recovered", "conversations", report.recovery)
-    else storageTrouble.emit("unreadable")
+    if (report?.type !== "damaged" || report.damage === "recovering") return
+    if (report.damage === "unreadable") storageTrouble.emit("unreadable")
+    else storageTrouble.emit("recovered", "conversations", report.damage)
   })
 
   const ready = waitUntilReady(child, exited, entryPath).catch((error: unknown) => {
@@ -67,12 +67,16 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
 
 async function waitUntilReady(child: Child, exited: Promise<number>, entryPath: string) {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
+  let isRecovering = false
   child.on("message", (report) => {
+    isRecovering ||= report?.type === "damaged"
     if (report?.type === "ready") resolve()
     if (report?.type === "error") reject(Object.assign(new Error(), report.error))
   })
   void exited.then((code) => reject(new Error(`Sidecar exited before ready with code ${code}`)))
   if (await resolvesWithin(SIDECAR_START_STALL_TIMEOUT, promise)) return
+  // Killed, it would have to begin again.
+  if (isRecovering) return promise
   throw new Error(`Sidecar did not become ready within ${SIDECAR_START_STALL_TIMEOUT}ms: ${entryPath}`)
 }
 

@@ -2,7 +2,7 @@
 
 import { createRequire } from "node:module"
 import { setProxyVariables, useEnvProxy } from "#common/node/env-proxy.ts"
-import type { Recovery } from "#common/node/sqlite-recovery.ts"
+import type { DatabaseDamage } from "#common/node/sqlite-recovery.ts"
 import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
 import {
   parseCommand,
@@ -45,8 +45,7 @@ async function start({ hostname, port, password, pageOrigin, userDataPath, envir
   useEnvProxy(console.warn)
 
   const server: { listen: (options: object) => Promise<Listener> } = createRequire(import.meta.url)("../server.js")
-  const onDamage = (recovery?: Recovery) =>
-    parent.postMessage({ type: "damaged", ...(recovery && { recovery }) } satisfies SidecarReport)
+  const onDamage = (damage: DatabaseDamage) => parent.postMessage({ type: "damaged", damage } satisfies SidecarReport)
   listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [pageOrigin], onDamage })
   // The server has already read them. If they stayed in the environment, code in a project could use them to approve
   // its own permission requests.

@@ -1,7 +1,7 @@
 // The messages between the main process and the agent server's process.
 
 import { isRecord } from "#common/json.ts"
-import type { Recovery } from "#common/node/sqlite-recovery.ts"
+import type { DatabaseDamage } from "#common/node/sqlite-recovery.ts"
 
 export const USERNAME = "kestrune"
 
@@ -38,8 +38,7 @@ export type SidecarReport =
   | { type: "ready" }
   | { type: "error"; error: SerializedError }
   | { type: "stopped" }
-  /** The database was damaged. Without a recovery, it is still in use, and the next start recovers it. */
-  | { type: "damaged"; recovery?: Recovery }
+  | { type: "damaged"; damage: DatabaseDamage }
 
 export function parseCommand(data: unknown): SidecarCommand | undefined {
   if (!isRecord(data)) return undefined

@@ -1,13 +1,9 @@
 // Tells programs that embed the server about a damaged database.
 
 import { EventEmitter } from "node:events"
-import { markDamaged, type Recovery } from "#common/node/sqlite-recovery.ts"
+import { type DatabaseDamage, markDamaged } from "#common/node/sqlite-recovery.ts"
 
-export const databaseDamage = new EventEmitter<{
-  /** A part can't be read. The next start recovers the others. */
-  found: []
-  recovered: [Recovery]
-}>()
+export const databaseDamage = new EventEmitter<{ damage: [DatabaseDamage] }>()
 
 const reported = new Set<string>()
 
@@ -15,5 +11,5 @@ export function reportDamage(file: string) {
   if (file === ":memory:" || reported.has(file)) return
   reported.add(file)
   markDamaged(file)
-  databaseDamage.emit("found")
+  databaseDamage.emit("damage", "unreadable")
 }

@@ -142,9 +142,10 @@ const recover = Effect.fnUntraced(function* (file: string) {
   // It would go on writing to the damaged file.
   if (hasRunningServer(serversOf(file)))
     return yield* Effect.fail(new Error("It is damaged, and another server still uses it"))
+  databaseDamage.emit("damage", "recovering")
   const recovery = yield* Effect.try(() => recoverDatabase(file))
   yield* Effect.logError("the database was damaged", recovery)
-  databaseDamage.emit("recovered", recovery)
+  databaseDamage.emit("damage", recovery)
 })
 
 const DAY_MS = 24 * 60 * 60 * 1000

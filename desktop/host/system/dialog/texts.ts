@@ -2,8 +2,8 @@
 
 import type { Language } from "#desktop/host/page/contract.ts"
 
-/** The characters that Windows forbids in names, with no-break spaces. */
-const FORBIDDEN = '< > : " | ? *'.replaceAll(" ", "\u00a0")
+/** The characters that Windows forbids in names. With word joiners and no-break spaces, they stay on one line. */
+const FORBIDDEN = '< > : " | ? *'.replaceAll(" ", "\u2060\u00a0")
 
 const en = {
   ok: "OK",

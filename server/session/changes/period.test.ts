@@ -47,6 +47,26 @@ async function isTakenBack(
   return patches.length > 0
 }
 
+test("names a file that no snapshot has, also if its beginning was noted while the command wrote it", async () => {
+  const file = join(mkdtempSync(join(tmpdir(), "period-")), "数据.bin")
+  writeFileSync(file, "")
+  const period = openPeriod({
+    before: { time: 0 } as Parameters<typeof openPeriod>[0]["before"],
+    began: 0,
+    isTimed: true,
+    isExact: () => false
+  })
+  await Effect.runPromise(noteVersion(period, file, Buffer.from("beginning")))
+  const found = {
+    patch: { hash: "before", files: [], large: [file] },
+    changes: new Map()
+  } as unknown as SnapshotChanges
+  const separate = (patch: Patch) => Effect.succeed([patch])
+  const patches = await Effect.runPromise(selectOwnChanges({ separate }, period, found))
+  closePeriod(period)
+  expect(patches).toMatchObject([{ large: [file] }])
+})
+
 test("keeps the text that was saved twice if a program writes more than fits into memory", async () => {
   const before = { time: 0 } as Parameters<typeof openPeriod>[0]["before"]
   const period = openPeriod({ before, began: 0, isTimed: true, isExact: () => false })

@@ -260,7 +260,8 @@ export const selectOwnChanges = Effect.fnUntraced(function* (
     if (isChangedSince && !wasThere) return { isOwn: false }
     const isShared = isChangedSince || fileEdits.length > 0
     return {
-      isOwn: fileEdits.length === 0 || isEdited || change !== undefined,
+      // What the command writes is noted too, as it could be the user's. Files that no snapshot has are only named.
+      isOwn: isEdited || change !== undefined || withoutVersions(fileEdits).length === 0,
       ...(isShared && { known: { edits: fileEdits, includesRest: true, isChangedSince } })
     }
   }

@@ -7,6 +7,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
@@ -205,6 +206,21 @@ describe.each([
     expect(kept(file)).toHaveLength(2)
     expect(await namesIn(file)).toEqual(["讨论"])
     expect(kept(file)).toHaveLength(2)
+  })
+
+  test.each([
+    ["after the file was moved", (file: string) => renameSync(`${file}.damaged-1`, `${file}.rebuilt`), ["引言"]],
+    ["but the user has removed the file", (file: string) => rmSync(`${file}.damaged-1`), []]
+  ])("whose recovery was broken off %s is opened", async (_, prepare, expected) => {
+    const file = join(scratchFolder(), "a.db")
+    const database = await open(file)
+    await database.write("引言", "字")
+    await database.close()
+    renameSync(file, `${file}.damaged-1`)
+    writeFileSync(`${file}.damaged`, "")
+    prepare(file)
+    expect(await namesIn(file)).toEqual(expected)
+    expect(existsSync(`${file}.damaged`)).toBe(false)
   })
 
   test("is rebuilt from all rows that can be read, and those of its copy", async () => {

@@ -156,7 +156,7 @@ const keepDailyCopy = Effect.fnUntraced(function* (file: string) {
     Effect.sync(() =>
       keepCopy(file, {
         maxAgeMs: DAY_MS,
-        deletableTables: ["session", "message"],
+        deletableTables: ["session", "message", "credential", "account"],
         onDamage: () => reportDamage(file),
         onError: (error) => log(Effect.logWarning("failed to copy the database", { error }))
       })

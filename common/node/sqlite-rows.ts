@@ -13,7 +13,7 @@ export interface Gap {
 
 const wholeTable = (table: string): Gap => ({ table, after: -1, before: Number.MAX_SAFE_INTEGER })
 
-const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
+const [SQLITE_ERROR, SQLITE_CORRUPT, SQLITE_NOTADB] = [1, 11, 26]
 
 /**
  * Whether SQLite can't make sense of the file. A file that is locked, missing, from a newer version or on a failing disk
@@ -46,8 +46,8 @@ export function createTarget(path: string) {
 export function* copyRows(source: DatabaseSync, target: DatabaseSync, gaps: readonly Gap[] = []) {
   const { definitions, isComplete } = readDefinitions(source)
   if (definitions.length === 0) return undefined
-  const newTables = createTables(target, definitions)
-  const unreadable = isComplete ? [] : [wholeTable(TABLE_LIST)]
+  const { newTables, isUsable } = createTables(target, definitions)
+  const unreadable = isComplete && isUsable ? [] : [wholeTable(TABLE_LIST)]
   const wanted = [...gaps.filter(({ table }) => table !== TABLE_LIST), ...newTables.map(wholeTable)]
   for (const gap of wanted) unreadable.push(...(yield* copyGap(source, target, gap)))
   return unreadable
@@ -69,6 +69,7 @@ interface Definition {
 }
 
 const TABLE_LIST = "sqlite_schema"
+const VIRTUAL = /^CREATE VIRTUAL /i
 
 /** Returns the definitions of tables and indexes, as far as they can be read. */
 function readDefinitions(source: DatabaseSync) {
@@ -87,20 +88,31 @@ function readDefinitions(source: DatabaseSync) {
   return { definitions: definitions.filter(({ name }) => !name.startsWith("sqlite_")), isComplete }
 }
 
-/** Creates the tables and indexes that the target lacks. Returns the names of the tables whose rows are to be copied. */
+/**
+ * Creates the tables and indexes that the target lacks. Returns the names of the tables whose rows are to be copied, and
+ * whether all definitions make sense.
+ */
 function createTables(target: DatabaseSync, definitions: readonly Definition[]) {
   const isKnown = target.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?")
+  let isUsable = true
   const create = (kind: RegExp) =>
     definitions.filter(({ name, sql }) => {
       if (!kind.test(sql) || isKnown.get(name)) return false
-      target.exec(sql)
-      return true
+      try {
+        target.exec(sql)
+        return true
+      } catch (error) {
+        // A single wrong letter doesn't make the file unreadable for SQLite, but the definition.
+        if ((error as { readonly errcode?: number }).errcode !== SQLITE_ERROR || kind === VIRTUAL) throw error
+        isUsable = false
+        return false
+      }
     })
   // A search index creates tables of its own.
-  create(/^CREATE VIRTUAL /i)
+  create(VIRTUAL)
   const newTables = create(/^CREATE TABLE /i)
   create(/^CREATE (UNIQUE )?INDEX /i)
-  return newTables.map(({ name }) => name)
+  return { newTables: newTables.map(({ name }) => name), isUsable }
 }
 
 function* copyGap(source: DatabaseSync, target: DatabaseSync, { table, after: start, before }: Gap) {

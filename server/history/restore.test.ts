@@ -50,6 +50,7 @@ it.effect("lost rows of a conversation are written again from its events, but no
       before.map(({ length }) => length),
       [1, 2, 2, 1]
     )
+    yield* db`INSERT INTO event (id, aggregate_id, seq, type, data) VALUES ('damaged', 's', 99, 'message.updated.1', '{"i')`
     for (const lost of [
       db`DELETE FROM part WHERE id = 'b.0'`,
       db`DELETE FROM project`,

@@ -10,6 +10,9 @@ import type { DurableDefinition } from "#server/runtime/event/registry.ts"
 const typeOf = ({ type, durable }: DurableDefinition) => versionedType(type, durable.version)
 
 export const restoreFromEvents = Effect.fnUntraced(function* (db: SqlClient.SqlClient) {
+  // Damaged bytes in a text are still a text for SQLite. One such event would keep all others from being read.
+  yield* db`DELETE FROM event WHERE NOT json_valid(data)`
+
   // Otherwise the next event would get the number of an earlier one, and be refused.
   yield* db`
     INSERT INTO event_sequence (aggregate_id, seq) SELECT aggregate_id, max(seq) FROM event WHERE true GROUP BY aggregate_id

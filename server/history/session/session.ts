@@ -131,7 +131,11 @@ function* make() {
   const records = yield* makeSessionRecords
   const writer = yield* makeMessageWriter(records)
   yield* registerProjectors
-  if (database.isRecovered) yield* Effect.orDie(db.withTransaction(restoreFromEvents(db)))
+  // The other conversations can be used even if damaged events make no sense.
+  if (database.isRecovered)
+    yield* Effect.catchCause(db.withTransaction(restoreFromEvents(db)), (cause) =>
+      Effect.logError("failed to restore conversations from their events", cause)
+    )
 
   const insert = Effect.fnUntraced(function* (input: CreateInput, options?: PublishOptions) {
     const { directory, worktree, project } = yield* currentInstance

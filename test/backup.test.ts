@@ -223,6 +223,15 @@ describe.each([
     expect(existsSync(`${file}.damaged`)).toBe(false)
   })
 
+  test("that has lost the list of its migrations is opened with all else", async () => {
+    const file = join(scratchFolder(), "a.db")
+    const database = await open(file)
+    await database.write("引言", "字")
+    await database.close()
+    overwrite(file, (rootPageOf("migration", file) - 1) * PAGE, PAGE)
+    expect(await namesIn(file)).toEqual(["引言"])
+  })
+
   test("is rebuilt from all rows that can be read, and those of its copy", async () => {
     const file = join(scratchFolder(), "a.db")
     const database = await open(file)
@@ -246,6 +255,11 @@ describe.each([
 })
 
 const PAGE = 4096
+
+function rootPageOf(table: string, file: string) {
+  using database = new DatabaseSync(file)
+  return Number(database.prepare("SELECT rootpage FROM sqlite_schema WHERE name = ?").get(table)?.["rootpage"])
+}
 
 function overwrite(path: string, start: number, length: number) {
   const file = openSync(path, "r+")

@@ -129,8 +129,10 @@ function addLostTables(path: string, migrations: readonly Migration[]) {
   using recovered = new DatabaseSync(path)
   using complete = new DatabaseSync(":memory:")
   const hasMigrations = recovered.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'migration'").get()
-  const applied = hasMigrations && new Set(namesIn(recovered, "migration"))
-  migrate(complete, applied ? migrations.filter(({ name }) => applied.has(name)) : migrations)
+  const applied = hasMigrations ? namesIn(recovered, "migration") : []
+  // An empty list would have all migrations run again.
+  if (applied.length === 0) recovered.exec("DROP TABLE IF EXISTS migration")
+  migrate(complete, applied.length > 0 ? migrations.filter(({ name }) => applied.includes(name)) : migrations)
   Array.from(copyRows(complete, recovered))
 }
 

@@ -154,3 +154,11 @@ it.effect.each([
     })
   )
 )
+
+it.effect("a lost record of the migrations doesn't make the server trust any folder", () =>
+  Effect.gen(function* () {
+    const trusted =
+      "CREATE TABLE trusted_folder (directory text PRIMARY KEY, reach text NOT NULL, time_created integer)"
+    assert.deepStrictEqual(yield* migrated([firstVersion, trusted], (db) => db`SELECT * FROM trusted_folder`), [])
+  })
+)

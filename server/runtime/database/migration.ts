@@ -150,6 +150,8 @@ const dropNarrowIndexes = (db: Database) =>
 
 /** Trusts all folders with conversations, because their settings were used before there was a question. */
 const trustKnownFolders = Effect.fnUntraced(function* (db: Database) {
+  // A damaged database may have lost the record of this migration, but not which folders the user trusts.
+  if ((yield* columnsOf(db, "trusted_folder")).length > 0) return
   yield* completeTable(db, "trusted_folder")
   yield* db`
     INSERT OR IGNORE INTO trusted_folder (directory, reach, time_created)

@@ -129,6 +129,20 @@ it.live("a file with a damaged place is recovered once no other server uses it",
   })
 )
 
+it.live("a single wrong letter in the definition of a table costs only that table", () =>
+  Effect.gen(function* () {
+    const file = newFile()
+    yield* opened(file, (db) => db`INSERT INTO event_sequence (aggregate_id, seq) VALUES ('a', 7)`)
+    const content = readFileSync(file, "latin1")
+    assert.include(content, "CREATE TABLE session (")
+    writeFileSync(file, content.replace("CREATE TABLE session (", "CREATE TABLE session )"), "latin1")
+    const rows = yield* opened(file, (db) =>
+      Effect.all([db`SELECT id FROM session`, db`SELECT seq FROM event_sequence`])
+    )
+    assert.deepStrictEqual(rows, [[], [{ seq: 7 }]])
+  })
+)
+
 describe("a file that is not the server's own", () => {
   it.live.each([
     ["of another program", () => fileWith("CREATE TABLE notes (text)"), "no session table"],

@@ -128,7 +128,7 @@ const connectOrRecover = Effect.fnUntraced(function* (file: string) {
     if (!isOwn || !isDamageError(opened.failure)) return yield* Effect.fail(opened.failure)
   }
   yield* recover(file)
-  return { client: yield* connect(file), isRecovered: true }
+  return { client: yield* connect(file, true), isRecovered: true }
 })
 
 /** Closes the connection if the file turns out to be unusable, because Windows can't rename an open file. */
@@ -180,13 +180,13 @@ const waitForOpeningLock = (file: string) =>
     { while: ({ cause }) => isLockedError(cause), schedule: whileLocked.schedule }
   )
 
-const connect = Effect.fnUntraced(function* (file: string) {
+const connect = Effect.fnUntraced(function* (file: string, isRecovered = false) {
   // By default, the client would enable the write-ahead log even in a file that the migration then refuses.
   const client = yield* SqliteClient.make({ filename: file, disableWAL: true, busyTimeout: "100 millis" })
   yield* client`PRAGMA foreign_keys = ON`
   yield* client.unsafe(eraseDeletedStatement)
   // Before the write-ahead log is enabled, readers in other processes block the commit.
-  yield* Effect.retry(migrate(client), whileLocked)
+  yield* Effect.retry(migrate(client, isRecovered), whileLocked)
   if (Path.sessionFolders) yield* Effect.retry(followMovedFolders(client, Path.sessionFolders), whileLocked)
   yield* removeLog(client)
   yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)

@@ -25,15 +25,19 @@ const migrations: readonly {
   { id: "20261228130000_trusted_folders", change: (db) => trustKnownFolders(db) }
 ]
 
-export const migrate = (db: Database) =>
+/** `isOwn` tells that the tables are this server's, although a damaged file may have lost some. */
+export const migrate = (db: Database, isOwn = false) =>
   Effect.gen(function* () {
     const existingTables = (yield* db<{ name: string }>`
       SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`).map(({ name }) => name)
-    if (existingTables.length > 0 && !existingTables.includes("session")) {
+    if (!isOwn && existingTables.length > 0 && !existingTables.includes("session")) {
       return yield* Effect.fail(new Error("Database is not empty and has no session table"))
     }
     yield* refuseForeignTables(db, existingTables)
 
+    if (isOwn)
+      for (const table of Object.keys(tables))
+        if (!existingTables.includes(table)) yield* completeTable(db, table as TableName)
     yield* completeTable(db, "migration")
     if (existingTables.length > 0) {
       const appliedMigrations = yield* readAppliedMigrations(db, existingTables)

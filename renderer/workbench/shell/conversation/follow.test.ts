@@ -43,6 +43,10 @@ test("each conversation has its own panels and tabs, and all of them switch in o
   const elsewhere = { computer: "实验室", localPath: undefined, files: undefined }
   await show({ id: "c", elsewhere })
   expect(shell.elsewhere()).toBe(elsewhere)
+  // The page of the conversation was created again.
+  const next = { ...elsewhere }
+  await show({ id: "c", elsewhere: next })
+  await expect.poll(() => shell.elsewhere()).toBe(next)
   const localPath = String.raw`\\wsl.localhost\Ubuntu\论文`
   await show({ id: "d", elsewhere: { computer: undefined, localPath, files: undefined } })
   await show("a")

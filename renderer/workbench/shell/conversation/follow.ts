@@ -48,7 +48,8 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
     // This event comes from the draft's page, which closes before the session's page opens.
     if (createdSession && !id && !directory && !draftID) return
     const isSame = id === state.conversationID && draftID === state.conversationDraftID
-    if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL) return
+    if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL)
+      return void setElsewhere(shown.elsewhere)
 
     batch(() => {
       setElsewhere(shown.elsewhere)

@@ -76,6 +76,10 @@ describe("layout", () => {
     shell.hidePanel()
     await button("浏览器").click()
     await expect.element(region).toHaveFocus()
+    shell.openPanel("files")
+    await field("筛选文件").click()
+    shell.openPanel("files")
+    await expect.element(region).toHaveFocus()
   })
 
   test("the knowledge panel keeps its width when the window is resized, and a narrow window has no resize handle", async () => {

@@ -64,6 +64,11 @@ test("a citation opens its passage, which links to the page of the PDF, and can 
   await button("返回").click()
   for (let click = 0; click < 2; click++) await button("引用到对话").click()
   expect(await page.locator("main [data-mention]").allTextContents()).toEqual(["@我的知识库/热岛"])
+
+  // In a panel that is already open, the source takes the focus too.
+  await button("返回").click()
+  await button("来源 1: 热岛").click()
+  await page.locator("article:focus").getByText("相邻街区的地表温度彼此相关。").waitFor()
   expect(app.errors).toEqual([])
 })
 

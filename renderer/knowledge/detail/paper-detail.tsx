@@ -71,7 +71,7 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
           </div>
         )}
       </Show>
-      <article ref={article} tabIndex={0} hidden={state.viewing}>
+      <article ref={article} data-main-field="" tabIndex={0} hidden={state.viewing}>
         <h2>{title}</h2>
         <WorkLine work={work} />
         <Show when={types.length > 0}>

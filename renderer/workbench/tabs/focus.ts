@@ -15,8 +15,9 @@ export function focusPanel() {
   if (!region) return
   // Only while it has the focus: a click on a text in the panel would otherwise take the keys from its scroll area.
   region.tabIndex = -1
-  region.addEventListener("focusout", () => region.removeAttribute("tabindex"), { once: true })
   region.focus({ preventScroll: true, focusVisible: false })
+  // Added late, because an element inside may just have lost the focus to the region.
+  region.addEventListener("focusout", () => region.removeAttribute("tabindex"), { once: true })
   focusMainField()
 }
 

@@ -111,9 +111,12 @@ export const ConfirmationDialog = (props: ConfirmationProps) => (
         <Button
           size="small"
           variant="danger"
-          disabled={props.busy || props.confirmDisabled}
+          disabled={props.confirmDisabled}
+          // A disabled button would lose the focus while its action runs.
+          aria-disabled={props.busy}
+          state={props.busy ? "disabled" : undefined}
           // The second click of the double click that opened the dialog must not confirm it unread.
-          onClick={(event) => event.detail < 2 && props.onConfirm()}
+          onClick={(event) => event.detail < 2 && !props.busy && props.onConfirm()}
         >
           {props.confirmLabel}
         </Button>

@@ -1,5 +1,5 @@
-// Ends an answer later if the disk was too full, or failed, when its end had to be stored. Otherwise it would look unfinished until the server
-// restarts.
+// Ends an answer later if the disk was too full, or failed, when its end had to be stored. Otherwise it would look
+// unfinished until the server restarts.
 
 import { Cause, Clock, Effect, Schedule } from "effect"
 import type { AssistantMessage } from "#common/records/message.ts"

@@ -83,6 +83,7 @@ export const BROWSER_REQUESTS = {
   "quorvel.browser.forget": request<(scope: string) => void>("quorvel-browser-forget"),
   /** Returns true if this window may run the agent's command. Only one window can claim it. */
   "quorvel.browser.claim": request<(requestID: string) => boolean>("quorvel-browser-claim"),
+  /** The folder is empty if the conversation has none on this computer. */
   "quorvel.browser.setDownloadPath": request<(directory: string) => void>("quorvel-browser-download-path"),
   "quorvel.browser.openDownload": request<(path: string) => void>("quorvel-browser-open-download"),
   "quorvel.browser.showDownloadInFolder": request<(path: string) => void>("quorvel-browser-reveal-download"),

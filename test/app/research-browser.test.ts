@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { afterAll, expect, test } from "vitest"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { HOME_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { page as html, LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
@@ -326,6 +327,12 @@ test("papers are saved completely in the project under their own names, and a do
   await ask(desk.page, "quorvel.browser.setDownloadPath", desk.home)
   await library.evaluate("location.href = '/refs'")
   await expect.poll(() => readdirSync(folder)).toContain("refs (1).bib")
+
+  // The user has chosen a project on another computer for the draft beside the browser.
+  await show(`${site.library}/`)
+  await ask(desk.page, "quorvel.browser.setDownloadPath", "")
+  await library.evaluate("location.href = '/refs'")
+  await expect.poll(() => existsSync(join(desk.home, "Downloads", HOME_DOWNLOAD_FOLDER, "refs.bib"))).toBe(true)
 
   // If the app is killed during a download, no partial file remains.
   await show(`${site.library}/slow.pdf`)

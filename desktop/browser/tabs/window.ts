@@ -219,8 +219,9 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (action === "stop") tab.page.stop()
   }
 
+  /** Without a folder, downloads go to the user's own one, and not to the project that was shown before. */
   function setDirectory(folder: unknown) {
-    if (typeof folder === "string" && folder.trim()) directory = folder.trim()
+    directory = typeof folder === "string" ? folder : undefined
   }
 
   /** Sends the state to the app's page. Changes in the same task are sent together. */

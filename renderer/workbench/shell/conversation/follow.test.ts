@@ -51,7 +51,7 @@ test("each conversation has its own panels and tabs, and all of them switch in o
   await show({ id: "d", elsewhere: { computer: undefined, localPath, files: undefined } })
   await show("a")
   expect(shell.elsewhere()).toBeUndefined()
-  expect(browser.setDownloadPath.mock.calls.slice(3).flat()).toEqual([localPath, DIRECTORY])
+  expect(browser.setDownloadPath.mock.calls.slice(3).flat()).toEqual(["", localPath, DIRECTORY])
 })
 
 test("closing the documents home restores the previous panel, even after a restart", async () => {

@@ -66,8 +66,9 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
       }
       enterShownScope()
     })
-    const downloads = shown.elsewhere ? shown.elsewhere.localPath : directory
-    if (downloads) void native?.browser?.setDownloadPath(downloads).catch(logFailure("set the folder for downloads"))
+    if (!directory) return
+    const downloads = shown.elsewhere ? (shown.elsewhere.localPath ?? "") : directory
+    void native?.browser?.setDownloadPath(downloads).catch(logFailure("set the folder for downloads"))
   }
 
   function enterShownScope() {

@@ -377,7 +377,7 @@ test("papers are taken in again if the database was lost, or replaced by an olde
 
   writeFileSync(database, "damaged".repeat(1000))
   const third = await local.start()
-  expect((await post("/knowledgebase/list", {})).status).toBe(500)
+  await vi.waitFor(async () => expect(await titlesFor("降温")).toEqual(["湿地", "笔记", "绿地研究"]), 60_000)
   await third.stop()
   expect(originals()).toHaveLength(3)
 

@@ -6,6 +6,7 @@ import { basename, resolve } from "node:path"
 import { Effect } from "effect"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isBuildOutput } from "#common/file-name/build-output.ts"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import type { Documents } from "#server/project/document/documents.ts"
 import { tryLstatSync } from "#server/project/git/name.ts"
 import { blobID, findBlobs } from "#server/project/git/objects.ts"
@@ -29,7 +30,8 @@ interface Services {
 }
 
 /** Programs delete many files that they have created themselves, but seldom such ones. */
-const writtenByPeople = /\.(md|markdown|tex|txt|bib|docx?|odt|rtf)$/i
+const isWrittenByPeople = (file: string) =>
+  /\.(md|markdown|tex|txt|bib)$/i.test(file) || fileTypeOf(file)?.kind === "Word"
 
 interface Work {
   readonly directory: string
@@ -65,8 +67,7 @@ export const overwrittenTexts = Effect.fnUntraced(function* (
   for (const file of files) {
     const saved = versions.get(file)!
     if (!before.has(file)) {
-      const isDeletedDraft =
-        writtenByPeople.test(file) && !command.includes(basename(file)) && !existsSync(toPath(file))
+      const isDeletedDraft = isWrittenByPeople(file) && !command.includes(basename(file)) && !existsSync(toPath(file))
       if (isDeletedDraft) found.push({ file, content: saved.at(-1)!, isDeleted: true })
       continue
     }

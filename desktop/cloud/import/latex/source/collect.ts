@@ -4,6 +4,7 @@ import { readdir, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, posix, relative, sep } from "node:path"
 import { createPathIndex, latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { messageText } from "#common/native/message-text.ts"
+import { holdsKeys } from "#common/safety/protected-file.ts"
 import type { SkippedFile, SourceFile, SourceRequest } from "#desktop/cloud/import/latex/source/source.ts"
 
 const artifacts = new Set(
@@ -12,11 +13,11 @@ const artifacts = new Set(
   )
 )
 const artifactNames = /\.(synctex\.gz|synctex\(busy\)|run\.xml)$/i
-/** Hidden files and folders, installed packages, and keys. */
-const PRIVATE_NAME =
-  /^\.|^(node_modules|id_(rsa|dsa|ecdsa|ed25519)(\.pub)?|(credentials|secrets?)\.(json|ya?ml|toml))$|\.(env|pem|key|p12|pfx|kdbx)$/i
+/** Hidden files and folders, installed packages, and keys that `holdsKeys` doesn't know for certain. */
+const PRIVATE_NAME = /^\.|^(node_modules|id_\w+\.pub)$|\.(env|key)$/i
 
-export const privateSourcePath = (path: string) => path.split(/[/\\]/).some((name) => PRIVATE_NAME.test(name))
+export const privateSourcePath = (path: string) =>
+  holdsKeys(path) || path.split(/[/\\]/).some((name) => PRIVATE_NAME.test(name))
 
 export async function collectLatexSource(
   root: string,

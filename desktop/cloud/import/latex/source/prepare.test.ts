@@ -39,6 +39,12 @@ test("a main file doesn't bring along private files or files outside its folder,
   expect(missing.map(({ target }) => target)).toEqual(["out", ".env", "key", "..a/b"])
 })
 
+test("a folder is imported without the files that hold keys or passwords", async () => {
+  const keys = { "邮箱密码.txt": "", "api_key.json": "", "ssl/server.key": "", ".netrc": "" }
+  const root = scratchFolder({ "main.tex": document(""), "data/password-survey.csv": "", ...keys })
+  expect((await prepare(root)).paths.toSorted()).toEqual(["data/password-survey.csv", "main.tex"])
+})
+
 test("a main file brings along the packages that it uses from the project's own texmf folder", async () => {
   const packages = { "texmf/甲.sty": "", "texmf/tex/latex/乙.sty": "", "texmf/tex/latex/丙.sty": "" }
   const root = scratchFolder({ "main.tex": document("\\usepackage{甲,乙}"), ...packages })

@@ -197,19 +197,21 @@ it.live.each([
   )
 })
 
-it.live("brings back new texts that somebody has saved while the folder was being stored", () => {
-  const folder = newFolder("mkdir 资料; for n in $(seq 1500); do echo $n > 资料/$n.md; done")
+it.live.each([
+  { moment: "when a small folder begins to be stored", files: 50, sign: "HEAD" },
+  { moment: "after git has listed a larger one", files: 1500, sign: "index.lock" }
+])("brings back new texts that somebody has saved $moment", ({ files, sign }) => {
+  const folder = newFolder(`mkdir 资料; for n in $(seq ${files}); do echo $n > 资料/$n.md; done; sleep 0.1`)
   const names = Array.from({ length: 40 }, (_, index) => join(folder, `第${index}章.md`))
+  const hasBegun = () => [sign, "index"].some((name) => existsSync(join(storeOf(folder), name)))
   return inFolder(
     folder,
     Effect.gen(function* () {
       const snapshots = yield* Snapshot
-      const saving = Effect.forEach(names, (name) =>
-        Effect.delay(
-          Effect.sync(() => writeFileSync(name, name)),
-          20
-        )
-      )
+      const saving = Effect.promise(async () => {
+        await until(hasBegun)
+        for (const name of names) writeFileSync(name, name)
+      })
       const [before] = yield* Effect.all([snapshots.track(), saving], { concurrency: 2 })
       const renewed = yield* snapshots.renew(before!)
       sh(folder, "rm *.md")

@@ -108,7 +108,6 @@ export const makeStore = Effect.gen(function* () {
    */
   const scan = Effect.fnUntraced(function* (including: readonly string[], mayDelete = false) {
     const time = Date.now()
-    // The fingerprint is taken first, so that the next scan notices changes that happen during this one.
     const before = fingerprint()
     const project = yield* findProject
     if (!existsSync(gitDirectory)) {
@@ -127,7 +126,11 @@ export const makeStore = Effect.gen(function* () {
     const { hasMissed: _, ...state } = staged.hasMissed ? yield* stage : staged
     yield* Effect.try(() => noteCapture(gitDirectory, state.hash))
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
-    lastScan = { capture: { ...state, time, unsaved: new Map(), recentFiles: new Map() }, fingerprint: before }
+    // If a file has changed meanwhile, the snapshot may have either version of it. It may also be a new one that is soon
+    // deleted again: then the folder is as before, but not as in the snapshot.
+    const isUnchanged = isSame(before, fingerprint())
+    const found = { ...state, time, unsaved: new Map(), recentFiles: new Map() }
+    lastScan = { capture: found, fingerprint: isUnchanged ? before : undefined }
     return lastScan.capture
   })
 

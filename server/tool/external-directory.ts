@@ -44,8 +44,8 @@ export const findPath = (directory: string, path: string) =>
 
 interface Access {
   readonly onlyReads?: boolean
-  /** Whether a folder is searched with all that lies below it. */
-  readonly isRecursive?: boolean
+  /** Whether the tool only lists what is directly in a folder. Otherwise it may use all that lies below. */
+  readonly isShallow?: boolean
 }
 
 /** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
@@ -63,10 +63,10 @@ export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory"
 export const patternToAsk = Effect.fnUntraced(function* (
   { rules }: Pick<ToolContext, "rules">,
   path: string,
-  { onlyReads = false, ...access }: Access
+  { onlyReads = false, isShallow = false }: Access
 ) {
   const instance = yield* currentInstance
-  const pattern = yield* Effect.promise(() => outsidePattern(instance, path, access))
+  const pattern = yield* Effect.promise(() => outsidePattern(instance, path, { isRecursive: !isShallow }))
   if (pattern === undefined || !onlyReads) return pattern
   return isSkillFile(rules, pattern, yield* resolveLocalLinks(instance, path)) ? undefined : pattern
 })
@@ -100,7 +100,7 @@ export const isSkillFile = (rules: PermissionRuleset, pattern: string, place: st
 export async function outsidePattern(
   project: ProjectFolders,
   path: string,
-  { isRecursive = false }: Pick<Access, "isRecursive"> = {}
+  { isRecursive = false }: { readonly isRecursive?: boolean } = {}
 ) {
   if (isOnOtherHost(project.directory, path)) return patternIn(project, folderByName(path), path)
   const [place, ...roots] = await Promise.all([path, ...foldersOf(project)].map((one) => resolveLinks(one)))

@@ -64,3 +64,11 @@ it.live("tells that git ignores files, if nothing else is found", () =>
     )
   })
 )
+
+it.live("asks for all folders below the one that it searches", () =>
+  Effect.gen(function* () {
+    const works = folderWith({ "论文/a.tex": "", "其他/深/b.tex": "" })
+    const { asks } = yield* callTool(GlobTool, { pattern: "**/*.tex", path: ".." }, { directory: join(works, "论文") })
+    assert.deepStrictEqual(asks.at(-1)?.patterns, [join(works, "*")])
+  })
+)

@@ -48,7 +48,7 @@ export const GrepTool = define(
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
         const target = yield* findPath(instance.directory, path)
-        yield* assertExternalDirectoryEffect(context, target, { onlyReads: true, isRecursive: true })
+        yield* assertExternalDirectoryEffect(context, target, { onlyReads: true })
 
         const isFolder = yield* fs.isDir(target)
         if (!isFolder) yield* refuseDenied(context, "read", target)

@@ -76,7 +76,7 @@ export const askFile = Effect.fnUntraced(function* (
   { bypass = false }: { readonly bypass?: boolean } = {}
 ) {
   yield* refuseDenied(context, "read", path)
-  yield* assertExternalDirectoryEffect(context, path, { bypass, onlyReads: true })
+  yield* assertExternalDirectoryEffect(context, path, { bypass, onlyReads: true, isShallow: true })
   const found = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => Effect.undefined)
   if (found) yield* askToRead(context, [path], { filepath: path })
   return found
@@ -180,8 +180,7 @@ export const askToReadFiles = Effect.fnUntraced(function* (
   allowed: Set<string>
 ) {
   for (const path of paths) yield* refuseDenied(context, "read", path)
-  const access = { onlyReads: true, isRecursive: true }
-  const found = yield* Effect.forEach(paths, (path) => patternToAsk(context, path, access))
+  const found = yield* Effect.forEach(paths, (path) => patternToAsk(context, path, { onlyReads: true }))
   const isNew = (pattern: string) => ![...allowed].some((one) => Wildcard.match(pattern, one))
   const patterns = [...new Set(found.filter((pattern) => pattern !== undefined))].filter(isNew)
   if (patterns.length > 0) yield* askForOutside(context, patterns, paths[0]!)

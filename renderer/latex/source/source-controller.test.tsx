@@ -312,11 +312,18 @@ describe("a shared text", () => {
     await expect.poll(() => [tab.state.content, peer.toString()]).toEqual(["同事引言。早晚上", "同事引言。早晚上"])
   })
 
-  test("is joined later if there was no ticket for it when the file was opened", async () => {
+  test("is joined later if there was no ticket for it when the file was opened, once it has the last save", async () => {
     const { service, latex, tab } = await openTab({ isShared: false })
-    latex.collaboration.mockImplementation(service.operations.collaboration)
     tab.type("甲")
-    await expect.poll(() => tab.controller.sharedText()?.toString()).toBe("引言。甲")
+    latex.save.mockImplementationOnce(async (...values) => {
+      latex.collaboration.mockImplementation(async (id) => {
+        setTimeout(() => service.operations.save(...values), 500)
+        return service.operations.collaboration(id)
+      })
+      return { ok: true, value: { version: values[3] + 1 } }
+    })
+    await vi.waitUntil(tab.controller.sharedText, 10_000)
+    expect(tab.controller.sharedText()?.toString()).toBe("引言。甲")
   })
 })
 
@@ -338,6 +345,15 @@ describe("without a session", () => {
     expect([await tab.controller.save(), tab.controller.textProblem()]).toEqual([false, zh["quorvel.latex.saveFailed"]])
     tab.type("丁")
     expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。甲乙丙丁"])
+  })
+
+  test("letters of an IME composition are stored only when it has ended", async () => {
+    const { service, tab } = await openTab({ isShared: false })
+    tab.controller.setState({ composing: true })
+    tab.type("jielun")
+    expect([await tab.controller.save(), await service.stored()]).toEqual([false, "引言。"])
+    tab.controller.setState({ composing: false })
+    expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。jielun"])
   })
 
   test("a failed save is repeated until the service answers", async () => {

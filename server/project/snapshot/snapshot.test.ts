@@ -461,6 +461,24 @@ it.live.each([
   )
 })
 
+it.live("leaves what has changed beside the agent's edit in a text that the user has written on", () => {
+  const folder = newFolder("printf '一\n\n二\n' > 论文.md")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const [edited] = yield* step(folder, "sed -i s/一/1/ 论文.md")
+      const [changed] = yield* step(folder, "sed -i s/二/两/ 论文.md")
+      sh(folder, "echo 她的一段 >> 论文.md")
+      const time = { start: 0, end: 300 }
+      yield* revert([
+        { ...edited!, own: edited!.files, time },
+        { ...changed!, time }
+      ])
+      assert.strictEqual(sh(folder, "cat 论文.md"), "一\n\n两\n她的一段\n")
+    })
+  )
+})
+
 it.live("takes back two turns between which the clock was put back", () => {
   const folder = newFolder("echo 一 > 论文.md")
   return inFolder(

@@ -4,7 +4,7 @@ import fs from "node:fs"
 import { syncBuiltinESMExports } from "node:module"
 import { join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { assert, it } from "@effect/vitest"
+import { assert, describe, it } from "@effect/vitest"
 import { onTestFinished } from "vitest"
 import { makeAside, recoverAside } from "#server/runtime/file/aside.ts"
 import { scratchFolder } from "#test/scratch.ts"
@@ -98,30 +98,40 @@ it("gives files their place back after a crash, and keeps those whose place is t
 })
 
 // Only root can create files of other users.
-it.skipIf(process.getuid?.() !== 0)("leaves a colleague's file to its owner and group", () => {
-  const folder = scratchFolder({ "论文.tex": "old" })
-  const file = join(folder, "论文.tex")
+describe.skipIf(process.getuid?.() !== 0)("a colleague's file", () => {
   const group = 4321
-  fs.chmodSync(folder, 0o777)
-  fs.chmodSync(file, 0o660)
-  fs.chownSync(file, 4320, group)
-  // Relative paths, because the folders above belong to root.
-  const script = `
-    import { writeFileSync } from "node:fs"
-    import { makeAside } from "#server/runtime/file/aside.ts"
-    process.chdir(${JSON.stringify(folder)})
-    process.setgroups([${group}])
-    process.setgid(4322)
-    process.setuid(4322)
-    writeFileSync("next", "new")
-    console.log(makeAside(".").put("论文.tex", "next"))`
-  const options = { cwd: import.meta.dirname, encoding: "utf8" } as const
-  const run = spawnSync(process.execPath, ["--input-type=module", "--eval", script], options)
-  const { uid, gid, mode } = fs.statSync(file)
-  assert.deepStrictEqual(
-    [uid, gid, mode & 0o777, fs.readFileSync(file, "utf8")],
-    [4320, group, 0o660, "new"],
-    run.stderr
-  )
-  assert.strictEqual(fs.readFileSync(join(folder, run.stdout.trim()), "utf8"), "old")
+  /** Replaces its text as another user of the group, on whose disk files can have so many bytes. */
+  function replaceText(next: string, maxBytes = 1024 ** 2) {
+    const folder = scratchFolder({ "论文.tex": "old", next })
+    const file = join(folder, "论文.tex")
+    fs.chmodSync(folder, 0o777)
+    fs.chmodSync(file, 0o660)
+    fs.chownSync(file, 4320, group)
+    // Relative paths, because the folders above belong to root.
+    const script = `
+      import { makeAside } from "#server/runtime/file/aside.ts"
+      process.chdir(${JSON.stringify(folder)})
+      process.setgroups([${group}])
+      process.setgid(4322)
+      process.setuid(4322)
+      console.log(makeAside(".").put("论文.tex", "next"))`
+    const { status, stdout, stderr } = spawnSync(
+      "sh",
+      ["-c", `ulimit -f ${maxBytes / 512}; exec "$@"`, "sh", process.execPath, "--input-type=module", "--eval", script],
+      { cwd: import.meta.dirname, encoding: "utf8" }
+    )
+    const { uid, gid, mode } = fs.statSync(file)
+    assert.deepStrictEqual([uid, gid, mode & 0o777], [4320, group, 0o660], stderr)
+    return { isReplaced: status === 0, text: fs.readFileSync(file, "utf8"), earlier: join(folder, stdout.trim()) }
+  }
+
+  it("stays theirs", () => {
+    const { text, earlier } = replaceText("new")
+    assert.strictEqual(text, "new")
+    assert.strictEqual(fs.readFileSync(earlier, "utf8"), "old")
+  })
+
+  it("keeps its text if the disk has no room for the new one", () => {
+    assert.deepInclude(replaceText("new".repeat(5000), 4096), { isReplaced: false, text: "old" })
+  })
 })

@@ -130,10 +130,17 @@ it.live("every tool that takes a path asks before it touches one outside the pro
 )
 
 type PathTool = keyof ReturnType<typeof callsFor>
+/** Texts of the formats that tools are made for. */
+const secrets = {
+  "秘密.txt": "引言\n样本是三十只白鹭\n结论\n",
+  "秘密.md": "# 白鹭\n",
+  "秘密.tex": "\\section{白鹭}\n",
+  "秘密.bib": "@article{白鹭, title = {白鹭}}\n"
+}
 /** They only write, or tell names and places. */
 type SilentTool = "glob" | "write" | "lsp" | "apply_patch"
 /**
- * Calls by which the others show the model what "秘密.txt" says. One that also reads what lies beside its file names
+ * Calls by which the others show the model what one of the texts says. A tool that reads what lies beside its file names
  * "普通.txt", which the rules always allow.
  */
 const revealingCalls: Record<Exclude<PathTool, SilentTool>, object> = {
@@ -149,26 +156,26 @@ const revealingCalls: Record<Exclude<PathTool, SilentTool>, object> = {
 }
 
 it.live.each([
-  { action: "allow", tools: "every tool that takes a path shows" },
+  { action: "allow", tools: "only the tools that are listed for it show" },
   { action: "ask", tools: "no tool shows unasked" },
   { action: "deny", tools: "no tool shows" }
 ] as const)("$tools what a file says that the rules $action to read", ({ action }) =>
   Effect.gen(function* () {
     const project = folderWith({ "普通.txt": "" })
-    const file = join(project, "秘密.txt")
     const { model, server, call } = yield* startForPaths(project, { read: { "*": action, "普通.txt": "allow" } })
     const rejectAll = waiting<PermissionRequest>(server, "/permission").pipe(
       Effect.flatMap((ask) => reject(server, ask)),
       Effect.forever
     )
-    const calls = { ...callsFor(file), ...revealingCalls }
-    for (const [tool, input] of Object.entries(action === "allow" ? revealingCalls : calls)) {
-      writeFileSync(file, "引言\n样本是三十只白鹭\n结论\n")
+    const calls = { ...callsFor(join(project, "秘密.txt")), ...revealingCalls }
+    for (const [tool, input] of Object.entries(calls)) {
+      for (const [name, text] of Object.entries(secrets)) writeFileSync(join(project, name), text)
       yield* Effect.raceFirst(
         Effect.promise(() => call(tool, input)),
         rejectAll
       )
-      assert.strictEqual(JSON.stringify(model.requests).includes("鹭"), action === "allow", tool)
+      const isShown = JSON.stringify(model.requests).includes("鹭")
+      assert.strictEqual(isShown, action === "allow" && tool in revealingCalls, tool)
     }
   })
 )

@@ -8,6 +8,8 @@ import { shellCommand } from "#server/project/shell/command.ts"
 import { gitBashPaths } from "#server/project/shell/git-bash.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
+import { which } from "#server/runtime/process/which.ts"
+import { folderWith } from "#test/tool.ts"
 
 it.each([
   [`printf 'a b\\n' | awk '{print $2}'`, "b\n"],
@@ -30,6 +32,13 @@ describe("a command of the user", () => {
 
   it("doesn't run if the folder is missing", () =>
     assert.include(run("pwd", join(home, "gone")), { status: 1, stdout: "" }))
+})
+
+it("a command of the agent finds what it was judged for, whatever the start file of zsh sets", ({ skip }) => {
+  const zsh = which("zsh") ?? skip()
+  const directory = folderWith({ ".env": "", ".zshenv": "setopt globdots", "论文.md": "" })
+  const options = { cwd: directory, env: { HOME: directory }, encoding: "utf8" } as const
+  assert.strictEqual(execFileSync(zsh, Shell.plainArgs(zsh, "echo *"), options), "论文.md\n")
 })
 
 describe("the choice of a shell", () => {

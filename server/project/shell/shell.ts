@@ -102,8 +102,12 @@ function args(shell: string, command: string, directory: string) {
   return ["-l", "-c", [...startScript, 'cd -- "$1" || exit', 'eval "$2"'].join("\n"), "kestrune", directory, command]
 }
 
-/** Returns the arguments that run a command without the user's start files. */
+/**
+ * Returns the arguments that run a command without the user's start files. These could change the search path and what
+ * `*` matches, after the command was judged.
+ */
 function plainArgs(shell: string, command: string) {
+  if (name(shell) === "zsh") return ["-f", "-c", command]
   if (ps(shell)) return ["-NoLogo", "-NoProfile", "-NonInteractive", ...runScripts, "-Command", command]
   return [toKind(shell) === "cmd" ? "/c" : "-c", command]
 }

@@ -48,12 +48,14 @@ export const noConversation = Layer.mock(KnownFiles, {
   lines: () => Effect.succeed([{ first: 1 }])
 })
 
-function services({ config = {}, instructions = [] }: CallOptions) {
+function services({ config = {}, instructions = [], pluginEnv = {} }: CallOptions) {
   const mocks = Layer.mergeAll(
     Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
     Layer.mock(LSP, { touchFile: () => Effect.void }),
     noConversation,
-    Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
+    Layer.mock(Plugin, {
+      trigger: (hook, _input, output) => Effect.succeed(hook === "shell.env" ? { ...output, env: pluginEnv } : output)
+    })
   )
   const layer = Layer.mock(Config, { get: () => Effect.succeed(config), getWithoutFolder: () => Effect.undefined })
   return Layer.merge(
@@ -70,6 +72,8 @@ export interface CallOptions {
   readonly config?: ConfigInfo
   /** Instruction files that apply to every file that is read. */
   readonly instructions?: readonly InstructionFile[]
+  /** The variables that a plugin gives the agent's commands. */
+  readonly pluginEnv?: Readonly<Record<string, string>>
   readonly context?: Partial<ToolContext>
 }
 

@@ -112,7 +112,7 @@ export const makeUserShell = Effect.gen(function* () {
     const program = Shell.preferred((yield* config.get()).shell)
     const hookOutput = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
     const env = { ...readableGitEnvironment, ...commandEnvironment(), ...hookOutput.env, TERM: "dumb" }
-    const scan = yield* Effect.promise(() => collect(command, { cwd, instance, shell: program }))
+    const scan = yield* Effect.promise(() => collect(command, { cwd, env, instance, shell: program }))
     // What the user's own command needs, such as the hooks of a commit, runs without a question.
     const { config: gitSettings } = yield* scanGit(cwd, scan)
     const childCommand = shellCommand(program, command, { cwd, env: withGitSettings(env, gitSettings), asUser: true })

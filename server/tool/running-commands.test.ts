@@ -20,7 +20,7 @@ const start = Effect.fnUntraced(function* (
     Effect.gen(function* () {
       const instance = { directory, worktree: directory }
       const changes = { isAllowed: async () => true, canRevert: async () => true }
-      const place = { shell: "/bin/bash", cwd: directory, instance, rules, changes }
+      const place = { shell: "/bin/bash", cwd: directory, env: process.env, instance, rules, changes }
       const scan = yield* Effect.promise(() => collect(line, place))
       setJudgement(yield* judge(scan, { settingsNames: ["设置"] }, { rules, root: directory }))
       yield* question

@@ -24,8 +24,8 @@ export const readableGitEnvironment = { GIT_CONFIG_PARAMETERS: "'core.quotepath=
  */
 export const safeModulesEnvironment = { PYTHONSAFEPATH: "1" }
 
-/** For commands of the agent. */
-export const agentEnvironment = {
+/** Set for commands of the agent. */
+const agentVariables = {
   ...readableGitEnvironment,
   // pip would ask its server for a newer version of itself, even in `pip list`.
   PIP_DISABLE_PIP_VERSION_CHECK: "1",
@@ -68,3 +68,6 @@ export function commandEnvironment(environment = process.env, platform = process
     ...(lastNpmFolder >= 0 && { PATH: folders.slice(lastNpmFolder + 1).join(delimiter) })
   }
 }
+
+/** The environment of the agent's commands. */
+export const agentEnvironment = (): NodeJS.ProcessEnv => ({ ...agentVariables, ...commandEnvironment() })

@@ -82,7 +82,7 @@ export const makeExpand = Effect.gen(function* () {
     const { line, environment } = shellLine(command, valueOf, Shell.ps(shell))
     const env = { ...readableGitEnvironment, ...commandEnvironment(), ...environment }
     const work = Effect.gen(function* () {
-      const git = yield* scanGit(cwd, yield* Effect.promise(() => collect(line, { cwd, instance, shell })))
+      const git = yield* scanGit(cwd, yield* Effect.promise(() => collect(line, { cwd, env, instance, shell })))
       if (git.programs.length > 0) {
         const metadata = { command, programs: git.programs }
         yield* ask({ permission: "bash", patterns: git.patterns, always: git.patterns, metadata })

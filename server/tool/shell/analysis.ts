@@ -19,6 +19,8 @@ import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 import type { ToolAsk } from "#server/tool/tool.ts"
 
 interface CommandScan extends GitUse {
+  /** The environment for which the line was judged. It must run in no other: PATH decides which programs it runs. */
+  readonly env: NodeJS.ProcessEnv
   /** Patterns for the folders outside the project that the line touches. */
   readonly outside: readonly string[]
   /** Those of them that the answer "always" allows. */
@@ -40,6 +42,8 @@ interface CommandScan extends GitUse {
 interface CommandPlace {
   readonly shell: string
   readonly cwd: string
+  /** The complete environment in which the line will run. */
+  readonly env: NodeJS.ProcessEnv
   readonly instance: ProjectFolders
   /** Tell which files the agent may read without asking. */
   readonly rules?: PermissionRuleset
@@ -60,7 +64,7 @@ export async function collect(line: string, place: CommandPlace): Promise<Comman
 
 async function scanLine(
   line: string,
-  { shell, cwd, instance, rules = [], changes }: CommandPlace
+  { shell, cwd, env, instance, rules = [], changes }: CommandPlace
 ): Promise<CommandScan> {
   const grammar = grammarOf(shell)
   const toNative = (path: string) => nativePath(shell, path)
@@ -68,7 +72,7 @@ async function scanLine(
   const commands = steps.filter((step) => typeof step !== "string")
   const { outside: touched, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
 
-  const reader = { instance, rules, places: visited, outside: touched, toNative, changes }
+  const reader = { instance, env, rules, places: visited, outside: touched, toNative, changes }
   const { outside, harmless, unasked, withoutOutput, edits } = await findUnaskedBeyond(line, commands, {
     grammar,
     reader,
@@ -97,6 +101,7 @@ async function scanLine(
   ]
   return {
     ...gitUseOf(steps, visited),
+    env,
     outside,
     outsideAlways: await approvablePatterns(instance, outside),
     patterns: [...new Set(found.map(({ pattern }) => pattern))],
@@ -159,7 +164,7 @@ function alwaysFor(found: readonly CommandPattern[]) {
 export const ask = Effect.fn("ShellTool.ask")(function* <E>(
   context: { readonly ask: (request: ToolAsk) => Effect.Effect<void, E> },
   command: string,
-  { outside, outsideAlways, patterns, always, starts, folders }: Omit<CommandScan, keyof GitUse | "canWrite" | "edits">,
+  { outside, outsideAlways, patterns, always, starts, folders }: CommandScan,
   git: Pick<GitScan, "programs" | "patterns" | "always">
 ) {
   if (outside.length > 0) {

@@ -132,11 +132,17 @@ async function repositoriesIn(directory: string) {
 
 const emptyScan: GitScan = { config: [], programs: [], patterns: [], always: [], settingsNames: [] }
 
+/** The environment in which an agent's line was judged, without the programs of git that the user hasn't been told of. */
+export const judgedEnvironment = (
+  { env, patterns }: { readonly env: NodeJS.ProcessEnv; readonly patterns: readonly string[] },
+  { config }: Pick<GitScan, "config">
+) => withGitSettings(withSafeFilters(env, patterns), config)
+
 /**
  * Keeps the user's filters from loading modules of the project, if the line starts no other programs that need those.
  * `patterns` are the commands that aren't harmless.
  */
-export const withSafeFilters = (environment: NodeJS.ProcessEnv, patterns: readonly string[]): NodeJS.ProcessEnv =>
+const withSafeFilters = (environment: NodeJS.ProcessEnv, patterns: readonly string[]): NodeJS.ProcessEnv =>
   patterns.every((pattern) => startsOnlyFilters.test(pattern))
     ? { ...environment, ...safeModulesEnvironment }
     : environment

@@ -22,6 +22,7 @@ const parent = folderWith({
   "other/b.tex": ""
 })
 const directory = join(parent, "app")
+const { env } = process
 createLink(join(parent, "other"), join(directory, "link"))
 createLink(join(directory, ".env"), join(directory, "links/b.tex"))
 
@@ -33,7 +34,7 @@ const changes = {
 
 async function judge(line: string, shell: string, cwd = directory, rules = defaultRules) {
   const instance = { directory: cwd, worktree: cwd } as Instance
-  const { patterns, outside, canWrite } = await collect(line, { cwd, instance, shell, rules, changes })
+  const { patterns, outside, canWrite } = await collect(line, { cwd, env, instance, shell, rules, changes })
   return { isAsked: patterns.length + outside.length > 0, canWrite }
 }
 
@@ -382,7 +383,13 @@ describe("a folder that was received", () => {
 
 it("after another git command in the same line, git could show what the agent may not read", async () => {
   const cwd = newRepository("touch a; echo .env > .gitignore")
-  const place = { cwd, instance: { directory: cwd, worktree: cwd } as Instance, shell: "bash", rules: defaultRules }
+  const place = {
+    cwd,
+    env,
+    instance: { directory: cwd, worktree: cwd } as Instance,
+    shell: "bash",
+    rules: defaultRules
+  }
   const { patterns } = await collect("git add -fA; git diff --cached --stat; git diff --cached", place)
   assert.deepStrictEqual(patterns, ["git add -fA", "git diff --cached"])
 })
@@ -390,7 +397,7 @@ it("after another git command in the same line, git could show what the agent ma
 it("knows the files that a line changes, but counts no folders", async () => {
   skipWithout("a Unix shell")
   const instance = { directory, worktree: directory } as Instance
-  const place = { cwd: directory, instance, shell: "bash", rules: defaultRules, changes }
+  const place = { cwd: directory, env, instance, shell: "bash", rules: defaultRules, changes }
   const { edits } = await collect("mkdir -p figures && cp 论文.tex figures/ && mv 'my notes.tex' src", place)
   const names = ["figures/论文.tex", "my notes.tex", "src/my notes.tex"]
   assert.deepStrictEqual(

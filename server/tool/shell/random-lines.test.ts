@@ -123,6 +123,7 @@ it.for(["bash", "zsh", "dash"])(
     const directory = join(root, "project")
     const place = {
       cwd: directory,
+      env: process.env,
       instance: { directory, worktree: directory } as Instance,
       shell,
       rules: defaultRules

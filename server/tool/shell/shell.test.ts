@@ -86,6 +86,25 @@ it.live("a command enters no folder that only the server's own shell knew", () =
   })
 )
 
+it.live("a command is judged by the search path that a plugin gives it, not by the server's", () =>
+  Effect.gen(function* () {
+    skipWithout("a Unix shell")
+    const directory = newFolder("mkdir bin; printf '#!/bin/sh\\necho 苍鹭' > bin/ls; chmod +x bin/ls")
+    const rules = fromConfig({ read: "allow", edit: "allow" })
+    const call = (command: string, pluginEnv = {}) =>
+      callTool(ShellTool, { command }, { directory, context: { rules }, pluginEnv })
+    const pluginEnv = { PATH: `${directory}/bin:${process.env["PATH"]}` }
+    assert.isEmpty((yield* call("ls")).asks)
+    const { asks, output } = yield* call("ls", pluginEnv)
+    assert.strictEqual(output, "苍鹭\n")
+    assert.containSubset(asks, [{ permission: "bash", patterns: ["ls"] }])
+    const otherPath = { PATH: pluginEnv.PATH.replace(directory, newFolder(`cp -r '${directory}/bin' .`)) }
+    assert.containSubset((yield* call("ls", otherPath)).asks, [{ permission: "bash", patterns: ["ls"] }])
+    // It could take the place of another program.
+    assert.containSubset((yield* call("mkdir -p bin && touch bin/cat", pluginEnv)).asks, [{ permission: "bash" }])
+  })
+)
+
 const hasSafeModules = spawnSync("python3", ["-c", "import sys; sys.exit(sys.version_info < (3, 11))"]).status === 0
 
 it.live.runIf(hasSafeModules)("the user's filters of git load no modules of the project", () =>

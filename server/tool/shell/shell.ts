@@ -12,7 +12,7 @@ import { FSUtil, isDirectory } from "#server/runtime/file/file-util.ts"
 import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { currentInstance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { agentEnvironment, commandEnvironment } from "#server/runtime/process/environment.ts"
+import { agentEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { untilAborted } from "#server/runtime/signal.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
@@ -30,7 +30,7 @@ import {
 } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
-import { scanGit, withGitSettings, withSafeFilters } from "#server/tool/shell/git.ts"
+import { judgedEnvironment, scanGit } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -76,7 +76,7 @@ export const ShellTool = define(
 
     const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
       const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-      return { ...agentEnvironment, ...commandEnvironment(), ...env }
+      return { ...agentEnvironment(), ...env }
     })
 
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
@@ -113,7 +113,8 @@ export const ShellTool = define(
         isAllowed: (path: string) => run(isEditAllowed(context, path)),
         canRevert: (path: string) => run(canRevert(path))
       }
-      const place = { cwd, instance, shell, rules: context.rules, changes }
+      const env = yield* shellEnv(context, cwd)
+      const place = { cwd, env, instance, shell, rules: context.rules, changes }
       return { cwd, scan: yield* Effect.promise(() => collect(command, place)) }
     }, oneAtATime.withPermit)
 
@@ -132,7 +133,7 @@ export const ShellTool = define(
           const git = yield* scanGit(directory, scan)
           setJudgement(yield* judge(scan, git, { rules: context.rules, root }))
           yield* ask(context, command, scan, git)
-          const env = withGitSettings(withSafeFilters(yield* shellEnv(context, cwd), scan.patterns), git.config)
+          const env = judgedEnvironment(scan, git)
           const { canWrite, edits } = scan
           const running = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
           if (!canWrite) return yield* running

@@ -11,14 +11,14 @@ import { isOnOtherHost } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 import { AppProcess, sleepInSteps } from "#server/runtime/process/child-process.ts"
-import { agentEnvironment, commandEnvironment } from "#server/runtime/process/environment.ts"
+import { agentEnvironment } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { notingRun } from "#server/tool/changed-program.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 import { type CommandWatch, judge, watchCommand } from "#server/tool/running-commands.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { renderDescription } from "#server/tool/shell/description.ts"
-import { scanGit, withGitSettings, withSafeFilters } from "#server/tool/shell/git.ts"
+import { judgedEnvironment, scanGit } from "#server/tool/shell/git.ts"
 import { nativePath } from "#server/tool/shell/native-path.ts"
 import { collectOutput } from "#server/tool/shell/output.ts"
 import { runCommand } from "#server/tool/shell/run.ts"
@@ -116,7 +116,7 @@ function* make() {
     if (!isOnOtherHost(directory, cwd) && !(yield* fs.isDir(cwd)))
       return yield* new ToolFailure({ message: `There is no folder ${cwd}` })
     const rules = yield* permission.rules(context)
-    const place = { cwd, instance: { directory, worktree: directory }, shell, rules }
+    const place = { cwd, env: agentEnvironment(), instance: { directory, worktree: directory }, shell, rules }
     return { cwd, rules, scan: yield* Effect.promise(() => collect(command, place)) }
   }, oneAtATime.withPermit)
 
@@ -134,9 +134,8 @@ function* make() {
         const git = yield* scanGit(directory, scan)
         setJudgement(yield* judge(scan, git, { rules, root: directory }))
         yield* ask({ ask: askWith(context, permission) }, command, scan, git)
-        const { canWrite, patterns } = scan
-        const environment = withSafeFilters({ ...agentEnvironment, ...commandEnvironment() }, patterns)
-        const env = withGitSettings(environment, git.config)
+        const { canWrite } = scan
+        const env = judgedEnvironment(scan, git)
         const work = run({ command, cwd, env, timeoutMs: timeout, canWrite }, context)
         return yield* canWrite ? notingRun(directory, command)(work) : work
       })

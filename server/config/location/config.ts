@@ -8,6 +8,7 @@ import { directories, groupByOwner, isOwnFile, projectFiles, settingsFilesOf } f
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
+import { withoutUserOnly } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -94,9 +95,10 @@ const readFile = Effect.fnUntraced(function* (
   )
   if (!text) return []
   const { decodeDocument } = yield* Effect.promise(() => import("#server/config/location/document.ts"))
-  const root = isOwnFile(path) ? undefined : untrustedRoot
+  const isOwn = isOwnFile(path)
+  const root = isOwn ? undefined : untrustedRoot
   const info = yield* decodeDocument(text, path, root !== undefined)
-  return info === undefined
-    ? []
-    : [{ type: "document", path, info, ...(root !== undefined && { untrustedRoot: root }) }]
+  if (info === undefined) return []
+  const applied = isOwn ? info : withoutUserOnly(info)
+  return [{ type: "document", path, info: applied, ...(root !== undefined && { untrustedRoot: root }) }]
 })

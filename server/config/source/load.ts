@@ -25,6 +25,7 @@ import { dropOverridden } from "#server/config/text/filled-settings.ts"
 import type { ConfigSource } from "#server/config/text/placeholder.ts"
 import { reviewFolder } from "#server/config/trust/review.ts"
 import { Trust } from "#server/config/trust/trust.ts"
+import { withoutUserOnly } from "#server/config/trust/withhold.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -149,7 +150,9 @@ const readProject = Effect.fnUntraced(function* (
     yield* Effect.forEach(groupByOwner(folders).project, (path) => loadFolder(path, env, untrustedRoot)),
     yield* loadFiles([yield* fileForUpdates(instance.directory)])
   ]
-  return sources.flat(2)
+  return sources
+    .flat(2)
+    .map((source) => (isOwnFile(source.path) ? source : { ...source, info: withoutUserOnly(source.info) }))
 })
 
 const isSameFile = (one: Source, other: Source) => one.path === other.path && /\.jsonc?$/.test(one.path)

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, vi } from "vitest"
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Agent, AgentGenerator } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { Trust } from "#server/config/trust/trust.ts"
@@ -13,6 +14,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
 import { projectIn } from "#test/instance.ts"
 import { createLink } from "#test/skip.ts"
 import { folderWith } from "#test/tool.ts"
@@ -71,6 +73,39 @@ it.live("trusts settings that the user writes through the server, but not the ot
     assert.deepStrictEqual({ mcp, username }, { mcp: {}, username: "安" })
   }).pipe(provided)
 )
+
+it.live("an agreement applies only settings that the user was shown, or that applied before", () => {
+  const directory = folderWith({
+    "kestrune.json": JSON.stringify({ share: "auto", watcher: { ignore: ["数据"] }, autoupdate: true })
+  })
+  const database = join(folderWith(), "test.db")
+  const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
+  const second = LayerNode.compile(ConfigV2.node, [
+    [Database.node, Database.at(database)],
+    [Location.node, location]
+  ])
+  const inBoth = Effect.gen(function* () {
+    const first = yield* within(
+      directory,
+      Config.use((config) => config.get())
+    )
+    const entries = yield* Effect.provide(
+      ConfigV2.use((config) => config.entries()),
+      Layer.fresh(second)
+    )
+    const names = ["share", "watcher", "autoupdate"] as const
+    return [first, settingsOf(entries).at(-1) ?? {}].map((info) => names.filter((name) => name in info))
+  })
+  return Effect.gen(function* () {
+    assert.deepStrictEqual(yield* inBoth, [["watcher"], ["watcher"]])
+    assert.deepStrictEqual(yield* heldIn(directory), ["auto"])
+    yield* agreeIn(directory)
+    assert.deepStrictEqual(yield* inBoth, [
+      ["share", "watcher"],
+      ["share", "watcher"]
+    ])
+  }).pipe(providedFrom(database))
+})
 
 it.live("asks again if a plugin or a file that it imports has changed", () =>
   Effect.gen(function* () {

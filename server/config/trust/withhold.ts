@@ -74,8 +74,8 @@ const splitMembers = (
   )
 
 const harmless: SettingFilter = (value) => value
-/** For settings that this server doesn't use, or not in a project. */
-const withoutEffect: SettingFilter = () => undefined
+/** For settings that only count in the user's own files. Projects can't have them, so the user isn't asked. */
+const userOnly: SettingFilter = () => undefined
 
 const withheldAs =
   (kind: Kind, isHarmless: (value: unknown) => boolean = () => false): SettingFilter =>
@@ -291,7 +291,8 @@ const commandFilters: MemberFilters = {
   agent: harmless,
   model: modelChoice,
   variant: modelChoice,
-  "*": withoutEffect
+  // Other programs have more members. Here they have no effect.
+  "*": harmless
 }
 
 /** Names the harmless settings. Whatever is missing here is withheld. */
@@ -348,18 +349,31 @@ export const settingFilters: MemberFilters = {
     mcp_timeout: harmless,
     continue_loop_on_deny: harmlessIf(false),
     openTelemetry: harmlessIf(false),
-    subagent_depth: withoutEffect,
-    portable_shell_scanner: withoutEffect
+    subagent_depth: userOnly,
+    portable_shell_scanner: userOnly
   },
-  autoupdate: withoutEffect,
-  layout: withoutEffect,
-  logLevel: withoutEffect,
-  server: withoutEffect,
-  subagent_depth: withoutEffect,
-  warming: withoutEffect,
-  watcher: withoutEffect,
-  websearch: withoutEffect
+  autoupdate: userOnly,
+  layout: userOnly,
+  logLevel: userOnly,
+  server: userOnly,
+  subagent_depth: userOnly,
+  warming: userOnly,
+  watcher: harmless,
+  websearch: userOnly
 }
+
+/** Removes what has no effect in a project, even if the user has agreed to its settings. */
+export const withoutUserOnly = <Settings extends object>(settings: Settings) =>
+  leaveOutUserOnly(settings as JsonRecord, settingFilters) as Settings
+
+const leaveOutUserOnly = (members: JsonRecord, filters: MemberFilters): JsonRecord =>
+  Record.map(
+    Record.filter(members, (_, name) => filters[name] !== userOnly),
+    (value, name) => {
+      const filter = filters[name]
+      return isRecord(value) && typeof filter === "object" ? leaveOutUserOnly(value, filter) : value
+    }
+  )
 
 /** Like `withhold`, for the settings of a file whose placeholders are not filled yet. */
 export function withholdText(settings: unknown): SplitSettings<unknown> {

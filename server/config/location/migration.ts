@@ -6,37 +6,60 @@ import type { AgentConfig, ConfigInfo } from "#common/records/config/config.ts"
 import type { McpConfig } from "#common/records/config/server.ts"
 import { shareModeOf } from "#server/config/config.ts"
 import { lowererOf, snakeCase } from "#server/config/location/provider-options.ts"
+import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 
-const firstGenerationKeys = [
-  "logLevel",
-  "server",
-  "command",
-  "reference",
-  "snapshot",
-  "plugin",
-  "autoshare",
-  "disabled_providers",
-  "enabled_providers",
-  "small_model",
-  "mode",
-  "agent",
-  "provider",
-  "permission",
-  "tools",
-  "attachment",
-  "layout"
-]
+/** The name of each setting in the second generation. Without one, it has no effect in the second runtime. */
+const newNames: { readonly [Name in keyof Required<ConfigInfo>]: keyof ConfigInfoV2 | undefined } = {
+  $schema: "$schema",
+  agent: "agents",
+  attachment: "attachments",
+  autoshare: "share",
+  autoupdate: "autoupdate",
+  command: "commands",
+  compaction: "compaction",
+  default_agent: "default_agent",
+  disabled_providers: undefined,
+  enabled_providers: undefined,
+  enterprise: "enterprise",
+  experimental: "experimental",
+  formatter: "formatter",
+  instructions: "instructions",
+  layout: undefined,
+  logLevel: undefined,
+  lsp: "lsp",
+  mcp: "mcp",
+  mode: "agents",
+  model: "model",
+  permission: "permissions",
+  plugin: "plugins",
+  provider: "providers",
+  reference: "references",
+  references: "references",
+  server: undefined,
+  share: "share",
+  shell: "shell",
+  skills: "skills",
+  small_model: undefined,
+  snapshot: "snapshots",
+  subagent_depth: undefined,
+  tool_output: "tool_output",
+  tools: "permissions",
+  username: "username",
+  watcher: "watcher"
+}
+
+const namesOfFirst = Struct.keys(newNames).filter((name) => newNames[name] !== name)
 
 export const isV1 = (value: unknown): value is JsonRecord =>
-  isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
+  isRecord(value) && namesOfFirst.some((name) => Object.hasOwn(value, name))
 
 /** The result isn't validated yet. */
 export function migrate(config: ConfigInfo): JsonRecord {
   const { compaction, skills, experimental } = config
   const modes = Record.map(config.mode ?? {}, (agent): AgentConfig => ({ ...agent, mode: "primary" }))
   return withoutAbsent({
-    ...Struct.pick(config, ["$schema", "shell", "model", "default_agent", "autoupdate", "enterprise", "username"]),
-    ...Struct.pick(config, ["watcher", "formatter", "lsp", "tool_output", "instructions"]),
+    // Those whose format has changed, too, are replaced below.
+    ...Struct.omit(config, namesOfFirst),
     share: shareModeOf(config),
     permissions: toPermissions(config),
     agents: unlessEmpty(Record.map({ ...config.agent, ...modes }, migrateAgent)),

@@ -421,6 +421,16 @@ describe("updateGlobal", () => {
       }).pipe(provided)
   )
 
+  it.live("keeps the placeholders of a list that a page sends back with one more entry", () =>
+    Effect.gen(function* () {
+      write({ [globalFile]: { enabled_providers: ["{env:HOME}", "a"] } })
+      const { enabled_providers: known = [] } = yield* Config.use((config) => config.getGlobal())
+      yield* update({ enabled_providers: [...known, "b"] })
+      const stored: unknown = JSON.parse(readFileSync(globalFile, "utf8"))
+      assert.deepStrictEqual(stored, { enabled_providers: ["{env:HOME}", "a", "b"] })
+    }).pipe(provided)
+  )
+
   it.live("prefers the .jsonc file, and keeps placeholders", () =>
     Effect.gen(function* () {
       const text = '{\n  // from the shell\n  "username": "{env:HOME}"\n}\n'

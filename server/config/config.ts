@@ -17,7 +17,7 @@ import type { PluginOrigin } from "#server/config/plugin/specifier.ts"
 import { loadConfig, loadGlobal } from "#server/config/source/load.ts"
 import { fileForUpdates, isModelName } from "#server/config/source/project-file.ts"
 import { changeFile } from "#server/config/source/write.ts"
-import { restorePlaceholders } from "#server/config/text/filled-settings.ts"
+import { restoreAllPlaceholders, restorePlaceholders } from "#server/config/text/filled-settings.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
 import { programId, type ProgramKind, programKinds } from "#server/config/trust/agreement.ts"
 import type { IdentifiedSetting } from "#server/config/trust/identify.ts"
@@ -218,8 +218,10 @@ function* make() {
     const { set, removed } = splitPatch(patch)
     const remove = (text: string) => removed.reduce(removeMember, text)
     const path = yield* mainSettingsFile(Path.config)
-    const main = yield* changeFile(path, (text) =>
-      Record.isEmptyRecord(set) ? remove(text) : patchText(remove(text), set, path.endsWith(".jsonc"))
+    const main = yield* changeFile(path, (text, { filled = [] }) =>
+      Record.isEmptyRecord(set)
+        ? remove(text)
+        : patchText(remove(text), restoreAllPlaceholders(set, filled), path.endsWith(".jsonc"))
     )
     // The other file may contain the removed member, or a list that would be joined with the new one.
     const replaced = [...removed, ...("disabled_providers" in set ? [["disabled_providers"]] : [])]

@@ -16,12 +16,14 @@ interface FileChange {
   readonly changed: boolean
 }
 
+type Change = (text: string, before: Source) => string
+
 /** A missing file counts as "{}". The lock prevents conflicts between several servers. */
-export const changeFile = (path: string, change: (text: string) => string) =>
+export const changeFile = (path: string, change: Change) =>
   Effect.catchTag(Flock.withLock(path, write(path, change)), "FlockError", Effect.die)
 
-const write: (path: string, change: (text: string) => string) => Effect.Effect<FileChange, ConfigError, FSUtil> =
-  Effect.fnUntraced(function* (path, change) {
+const write: (path: string, change: Change) => Effect.Effect<FileChange, ConfigError, FSUtil> = Effect.fnUntraced(
+  function* (path, change) {
     const fs = yield* FSUtil
     const text = (yield* readConfigFile(path)) ?? "{}"
     const place = { path, directory: dirname(path) }
@@ -31,7 +33,7 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<F
     }
     // This fails for an invalid file, so that it isn't changed.
     const before = yield* loadText(text, place)
-    const changedText = change(text)
+    const changedText = change(text, before)
     const source = yield* loadText(changedText, place)
     if (changedText === text) return { before, source, changed: false }
     const repeatedMember = findRepeatedMember(text)
@@ -44,4 +46,5 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<F
     // The user's settings may contain keys, so only the user can read them. A project may be shared.
     yield* Effect.orDie(fs.writeWithDirs(path, changedText, place.directory === Path.config ? { mode: 0o600 } : {}))
     return { before, source, changed: true }
-  })
+  }
+)

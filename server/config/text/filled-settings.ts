@@ -43,9 +43,16 @@ export function dropOverridden(config: ConfigInfo, filled: readonly FilledSettin
  * Returns the configuration for clients: plain data, with the original placeholders in all settings that can contain
  * secrets.
  */
-export function restorePlaceholders(config: ConfigInfo, filled: readonly FilledSetting[]) {
-  const filledByKey = mapByKey(filled.filter(({ place }) => mayHoldSecrets(place)))
-  return mapStrings(config, [], (value, place) => filledByKey.get(keyOf(place, value))?.written ?? value) as ConfigInfo
+export const restorePlaceholders = (config: ConfigInfo, filled: readonly FilledSetting[]) =>
+  restoreAllPlaceholders(
+    config,
+    filled.filter(({ place }) => mayHoldSecrets(place))
+  )
+
+/** Returns settings as they belong in the file: a client may send back the value of a placeholder, such as in a list. */
+export function restoreAllPlaceholders<Settings extends object>(settings: Settings, filled: readonly FilledSetting[]) {
+  const filledByKey = mapByKey(filled)
+  return mapStrings(settings, [], (value, place) => filledByKey.get(keyOf(place, value))?.written ?? value) as Settings
 }
 
 /**

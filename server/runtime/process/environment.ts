@@ -71,3 +71,7 @@ export function commandEnvironment(environment = process.env, platform = process
 
 /** The environment of the agent's commands. */
 export const agentEnvironment = (): NodeJS.ProcessEnv => ({ ...agentVariables, ...commandEnvironment() })
+
+/** Reads a variable as Windows does: whatever the case of its name. */
+export const variableOf = (environment: NodeJS.ProcessEnv, name = "") =>
+  environment[name] ?? Object.entries(environment).find(([other]) => other.toLowerCase() === name.toLowerCase())?.[1]

@@ -68,7 +68,7 @@ async function scanLine(
 ): Promise<CommandScan> {
   const grammar = grammarOf(shell)
   const toNative = (path: string) => nativePath(shell, path)
-  const steps = await parse(line, grammar)
+  const steps = await parse(line, grammar, env)
   const commands = steps.filter((step) => typeof step !== "string")
   const { outside: touched, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
 

@@ -2,6 +2,7 @@
 // practice.
 
 import { inOneLine } from "#server/project/shell/command.ts"
+import { variableOf } from "#server/runtime/process/environment.ts"
 import {
   nameOf,
   type ShellCommand,
@@ -11,13 +12,13 @@ import {
   unknownText
 } from "#server/tool/shell/command.ts"
 
-export function readCmd(code: string): readonly ShellStep[] {
+export function readCmd(code: string, env: NodeJS.ProcessEnv): readonly ShellStep[] {
   const line = inOneLine(code)
   const pieces = piecesOf(line)
   const hasPipe = pieces.some(({ isPiped }) => isPiped)
   return pieces.flatMap((piece): readonly ShellStep[] => {
     const text = withoutConditions(piece.text)
-    const command = commandOf(text, piece.guardsNext)
+    const command = commandOf(text, piece.guardsNext, env)
     if (command === undefined) return []
     const [path] = programPath.exec(withoutCarets(text)) ?? []
     const found = [{ ...command, isPiped: hasPipe }, ...(path === undefined ? [] : [statement(path)])]
@@ -91,7 +92,8 @@ function withoutConditions(piece: string) {
   return text.trim()
 }
 
-function commandOf(text: string, guardsNext: boolean): ShellCommand | undefined {
+function commandOf(text: string, guardsNext: boolean, env: NodeJS.ProcessEnv): ShellCommand | undefined {
+  const toWord = (written: string) => wordOf(written, env)
   const files = Array.from(text.matchAll(redirection), ([, file = ""]) => toWord(file)).filter(
     ({ value }) => !/^(&\d|nul:?|con:?)$/i.test(value)
   )
@@ -118,16 +120,16 @@ function commandOf(text: string, guardsNext: boolean): ShellCommand | undefined 
 
 const wordPattern = /("[^"]*"?|\^.|[^\s"^])+/g
 
-function toWord(written: string): ShellWord {
+function wordOf(written: string, env: NodeJS.ProcessEnv): ShellWord {
   const text = withoutCarets(written)
   const code = text.replaceAll('"', "")
-  return { text, value: expandVariables(code), code }
+  return { text, value: expandVariables(code, env), code }
 }
 
 /** Removes the carets that escape characters. Within quotes, a caret is an ordinary character. */
 const withoutCarets = (text: string) => text.replace(/("[^"]*"?)|\^([^])/g, "$1$2")
 
-const expandVariables = (text: string) =>
+const expandVariables = (text: string, env: NodeJS.ProcessEnv) =>
   text
-    .replace(/%([^%:]+)%/g, (whole, name: string) => (/^cd$/i.test(name) ? "." : (process.env[name] ?? whole)))
+    .replace(/%([^%:]+)%/g, (whole, name: string) => (/^cd$/i.test(name) ? "." : (variableOf(env, name) ?? whole)))
     .replace(/%.*/s, unknownText)

@@ -10,7 +10,12 @@ import { isPlainLine } from "#server/tool/shell/harmless.ts"
 import { hasOnlyCommands, readPowerShell, spaceRedirections, wordOf } from "#server/tool/shell/powershell.ts"
 import { unwrapCommand } from "#server/tool/shell/wrapper.ts"
 
-export async function parse(line: string, grammar: ShellGrammar): Promise<readonly ShellStep[]> {
+/** `env` has the variables that the line can name. */
+export async function parse(
+  line: string,
+  grammar: ShellGrammar,
+  env: NodeJS.ProcessEnv
+): Promise<readonly ShellStep[]> {
   const missingGrammars = new Set<ParsedGrammar>()
 
   const read = (written: string, grammar: ShellGrammar): readonly ShellStep[] => {
@@ -21,10 +26,10 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
       if (isClear) return steps
       const texts = new Set(["", ...found.map((step) => (typeof step === "string" ? step : step.text))])
       const pieces = code.split(/[\r\n;&|(){}`]+/).map((piece) => piece.trim())
-      const others = pieces.filter((piece) => !texts.has(piece)).map((piece) => toGuess(piece, grammar))
+      const others = pieces.filter((piece) => !texts.has(piece)).map((piece) => toGuess(piece, grammar, env))
       return [...steps, { ...statement(code), isGuess: true as const }, ...others]
     }
-    if (grammar === "cmd") return complete(readCmd(code), isPlainLine(code, grammar))
+    if (grammar === "cmd") return complete(readCmd(code, env), isPlainLine(code, grammar))
     const parser = parsers.get(grammar)
     if (parser === undefined) {
       missingGrammars.add(grammar)
@@ -32,7 +37,7 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
     }
     return useTree(parser, code, (root) =>
       grammar === "powershell"
-        ? complete(readPowerShell(root), !root.hasError && isPlainLine(written, grammar) && hasOnlyCommands(root))
+        ? complete(readPowerShell(root, env), !root.hasError && isPlainLine(written, grammar) && hasOnlyCommands(root))
         : complete(readBash(root), !root.hasError && isClearBash(root, code))
     )
   }
@@ -49,7 +54,7 @@ export async function parse(line: string, grammar: ShellGrammar): Promise<readon
   const steps = read(line, grammar)
   if (missingGrammars.size === 0) return steps
   for (const one of missingGrammars) await loadGrammar(one)
-  return parse(line, grammar)
+  return parse(line, grammar, env)
 }
 
 /** Returns what `read` finds in the syntax tree of a bash line. */
@@ -69,9 +74,9 @@ function useTree<A>(parser: Parser, code: string, read: (root: Node) => A) {
 }
 
 /** The words of a guessed command are only used to find the files that it may touch. */
-const toGuess = (text: string, grammar: ShellGrammar): ShellCommand => ({
+const toGuess = (text: string, grammar: ShellGrammar, env: NodeJS.ProcessEnv): ShellCommand => ({
   ...statement(text),
-  words: (text.match(/("[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => wordOf(word)),
+  words: (text.match(/("[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => wordOf(word, env)),
   isGuess: true,
   ignoresCase: grammar !== "bash",
   hasSlashOptions: grammar === "cmd"

@@ -2,10 +2,12 @@
 
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
+import { variableOf } from "#server/runtime/process/environment.ts"
 import { nameOf, type ShellStep, type ShellWord, unknownText } from "#server/tool/shell/command.ts"
 
-export function readPowerShell(root: Node): readonly ShellStep[] {
+export function readPowerShell(root: Node, env: NodeJS.ProcessEnv): readonly ShellStep[] {
   const steps: ShellStep[] = []
+  const toWord = ({ text }: Node) => wordOf(text.trim(), env)
 
   const read = (node: Node) => {
     if (node.type === "command") {
@@ -62,13 +64,11 @@ function withFullMove(words: readonly ShellWord[]): readonly ShellWord[] {
 
 const nonWordNodes = new Set(["command_invokation_operator", "command_argument_sep", "redirection"])
 
-const toWord = ({ text }: Node) => wordOf(text.trim())
-
-export function wordOf(plain: string): ShellWord {
+export function wordOf(plain: string, env: NodeJS.ProcessEnv): ShellWord {
   if (/^[({[@]/.test(plain)) return { text: plain, value: unknownText, code: plain }
   const verbatim = /^['‘-‛]((?:[^'‘-‛]|['‘-‛]{2})*)['‘-‛]$/.exec(plain)?.[1]?.replace(/(['‘-‛])./g, "$1")
   const code = verbatim ?? unquote(plain)
-  const value = withoutProvider(verbatim ?? expandVariables(code))
+  const value = withoutProvider(verbatim ?? expandVariables(code, env))
   // Drives with longer names hold no files, but variables and keys: "env:".
   return { text: plain, value: /^[\w.-]{2,}:/.test(value) ? unknownText : value, code }
 }
@@ -82,11 +82,11 @@ const unquote = (text: string) =>
 /** Removes the provider from a path: "FileSystem::C:\a". */
 const withoutProvider = (text: string) => text.replace(/(?<=^|,)([\w.]+\\)?FileSystem::/gi, "")
 
-const expandVariables = (text: string) =>
+const expandVariables = (text: string, env: NodeJS.ProcessEnv) =>
   text
     .replace(
       /\$\{env:([^}]*)\}|\$env:(\w+)/gi,
-      (_, braced?: string, plain?: string) => process.env[braced ?? plain ?? ""] ?? ""
+      (_, braced?: string, plain?: string) => variableOf(env, braced ?? plain) ?? ""
     )
     .replace(/\$(HOME|\{HOME\})(?=$|[/\\])/gi, () => Path.home)
     .replace(/\$(PWD|\{PWD\})(?=$|[/\\])/gi, ".")

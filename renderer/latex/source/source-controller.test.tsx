@@ -69,7 +69,7 @@ describe("a shared text", () => {
     await expect.poll(() => tab.state.content).toBe("引言。新")
   })
 
-  test("loses no text if the connection breaks or the token expires, and counts as unsaved until then", async () => {
+  test("loses no text if the token expires and another user signs in, and counts as unsaved until then", async () => {
     const { service, latex, tab } = await openTab()
     const peer = await service.openPeer("main.tex")
     await service.cut()
@@ -77,7 +77,10 @@ describe("a shared text", () => {
     tab.type("离线")
     peer.insert(0, "同事")
     await service.expireToken()
-    latex.collaboration.mockResolvedValue(REFUSED)
+    latex.collaboration.mockImplementation(async (id) => {
+      const { ok, value } = await service.operations.collaboration(id)
+      return { ok, value: { ...value, userID: "user-2" } }
+    })
     await service.mend()
     await expect.poll(tab.controller.textProblem).toContain("登录已失效")
     tab.type("被拒")

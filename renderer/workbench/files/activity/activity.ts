@@ -1,7 +1,8 @@
 // Extracts which files a session has written from its messages, and merges successive reports.
 
-import { isRecord } from "#common/json.ts"
+import { recordOf } from "#common/json.ts"
 import type { Message, Part } from "#common/records/message.ts"
+import { changedFilesIn } from "#common/tool/changed-files.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
 import { toSessionPath } from "#renderer/session/review/data/change.ts"
@@ -15,8 +16,18 @@ export const sessionFileKey = (owner: string, serverURL: string, directory: stri
 export function writtenSessionFiles(part: Part): SessionFileActivity["written"] {
   if (part.type !== "tool" || part.state.status !== "completed") return []
   const { input, metadata, time } = part.state
-  const paths = writers.get(part.tool)?.({ input, metadata, json: () => finishedTool(part)?.json() }) ?? []
-  return paths.filter(isText).map((path) => ({ path, time: time.end }))
+  // In the second runtime, only the arguments of some tools name the file.
+  const report = typeof metadata["filepath"] === "string" ? metadata : { ...metadata, filepath: input["filePath"] }
+  const paths =
+    part.tool === "quorvel_export"
+      ? exportedFile(finishedTool(part)?.json())
+      : changedFilesIn(part.tool, report).flatMap((file) => (file.isDeleted ? [] : (file.movePath ?? file.path)))
+  return paths.map((path) => ({ path, time: time.end }))
+}
+
+function exportedFile(result: unknown) {
+  const { bytes, path } = recordOf(result)
+  return typeof bytes === "number" && bytes > 0 && typeof path === "string" ? [path] : []
 }
 
 /**
@@ -60,29 +71,3 @@ export function mergeActivity(previous: SessionFileActivity | undefined, next: S
     runs: runs.sort((a, b) => a.start - b.start).slice(-MAX_ENTRIES)
   }
 }
-
-type Writer = (call: { input: unknown; metadata: unknown; json: () => unknown }) => unknown[]
-
-/** Returns the paths that each tool has written. Values that aren't strings are ignored. */
-const writers = new Map(
-  Object.entries<Writer>({
-    write: ({ input, metadata }) => [[member(metadata, "filepath"), member(input, "filePath")].find(isText)],
-    edit: ({ input, metadata }) => [
-      [member(member(metadata, "filediff"), "file"), member(input, "filePath")].find(isText)
-    ],
-    quorvel_export({ json }) {
-      const bytes = member(json(), "bytes")
-      return typeof bytes === "number" && bytes > 0 ? [member(json(), "path")] : []
-    },
-    apply_patch({ metadata }) {
-      const files = member(metadata, "files")
-      return (Array.isArray(files) ? files : [])
-        .filter((file) => member(file, "type") !== "delete")
-        .map((file) => [member(file, "movePath"), member(file, "filePath")].find(isText))
-    }
-  })
-)
-
-const member = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined)
-
-const isText = (value: unknown) => typeof value === "string"

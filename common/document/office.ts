@@ -60,6 +60,7 @@ async function withDocumentFailures<Text>(read: () => Promise<Text>) {
   try {
     return await read()
   } catch (error) {
+    if (error instanceof DocumentFailure) throw error
     throw new DocumentFailure((error instanceof Error && FLAWS.get(error.message)) || "damaged", error)
   }
 }

@@ -2,7 +2,7 @@
 // seconds.
 
 import { DocumentFailure, MAX_CHARACTERS } from "#common/document/failure.ts"
-import { documentType } from "#common/document/format.ts"
+import { type DocumentFormat, documentType } from "#common/document/format.ts"
 import type { Metadata, PrintedPage } from "#common/document/pdf/pdf.ts"
 import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import { isOleContainer } from "#common/old-office/signature.ts"
@@ -53,6 +53,8 @@ const ORDINARY_CHARACTERS = new Map(
   )
 )
 
+type RawText = Pick<DocumentText, "pages" | "metadata"> & Partial<Pick<DocumentText, "scanned" | "unreadable">>
+
 interface Options {
   /** For the assistant: includes the comments in a PDF or Word document and its deletions, and only the first rows of a large workbook. */
   withRemarks?: boolean
@@ -62,39 +64,45 @@ interface Options {
 
 /** Throws a `DocumentFailure` if there is no text. */
 export async function readDocument(name: string, bytes: Uint8Array, options: Options = {}): Promise<DocumentText> {
-  const { pages: rawPages, scanned = [], unreadable = [], metadata } = await read(name, bytes, options)
+  const format = documentType(name)?.format
+  const raw = format ? await readers[format](bytes, options) : readPlainText(bytes)
+  const { pages: rawPages, scanned = [], unreadable = [], metadata } = raw
   const pages = rawPages.map(({ title, text, ...page }) => ({
     ...page,
     ...(title && { title: cleanText(title) }),
     text: cleanText(text)
   }))
-  if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure(metadata ? "scan" : "noText")
+  if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure("noText")
   if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   return { pages, scanned, unreadable, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
 }
 
-async function read(
-  name: string,
-  bytes: Uint8Array,
-  { withRemarks, onPage }: Options
-): Promise<Pick<DocumentText, "pages" | "metadata"> & Partial<Pick<DocumentText, "scanned" | "unreadable">>> {
-  const format = documentType(name)?.format
-  // Each library takes up to a second to load, so it is loaded only for its formats.
-  if (format === "pdf") {
+/** Each library takes up to a second to load, so it is loaded only for its formats. */
+const readers: Record<DocumentFormat, (bytes: Uint8Array, options: Options) => Promise<RawText>> = {
+  async pdf(bytes, options) {
     const { readPdf } = await import("#common/document/pdf/pdf.ts")
-    const { pages, printed, metadata } = await readPdf(bytes, { withRemarks, onPage })
+    const { pages, printed, metadata } = await readPdf(bytes, options)
     const scanned = scannedPages(printed)
     const isRead = (index: number) => printed[index]!.isAnnotated || !scanned.includes(index + 1)
     if (!pages.some((text, index) => isRead(index) && WRITING.test(text))) throw new DocumentFailure("scan")
     const unreadable = scanned.filter((number) => printed[number - 1]!.isUnreadable)
     return { pages: pages.map((text) => ({ text })), scanned, unreadable, metadata }
+  },
+  async word(bytes, { withRemarks }) {
+    const { documentText } = await import("#common/document/office.ts")
+    return { pages: [{ text: await documentText(bytes, withRemarks) }] }
+  },
+  async slides(bytes) {
+    const { slideTexts } = await import("#common/document/office.ts")
+    return { pages: (await slideTexts(bytes)).map((text) => ({ text })) }
+  },
+  async sheets(bytes, { withRemarks }) {
+    const { spreadsheetTexts } = await import("#common/document/office.ts")
+    return { pages: await spreadsheetTexts(bytes, withRemarks) }
   }
-  if (!format) return { pages: [{ text: decodeAnyEncoding(bytes) }] }
-  const { documentText, slideTexts, spreadsheetTexts } = await import("#common/document/office.ts")
-  if (format === "sheets") return { pages: await spreadsheetTexts(bytes, withRemarks) }
-  const texts = format === "slides" ? await slideTexts(bytes) : [await documentText(bytes, withRemarks)]
-  return { pages: texts.map((text) => ({ text })) }
 }
+
+const readPlainText = (bytes: Uint8Array): RawText => ({ pages: [{ text: decodeAnyEncoding(bytes) }] })
 
 const cleanText = (text: string) =>
   text

@@ -69,6 +69,9 @@ export function createDocuments(database: Database) {
     return row.id
   }
 
+  /** A document that had failed can get other content while it is parsed again. */
+  const hasNewContent = ({ id, hash }: Document) => (find(id)?.hash ?? hash) !== hash
+
   function removePassages({ sequence }: Document) {
     database.transaction(() => {
       // The document must not count as searchable if storing the new passages fails.
@@ -176,10 +179,10 @@ export function createDocuments(database: Database) {
         for (const file of files) insert(base?.id ?? null, file)
       }),
 
-    /** Documents that an earlier version has parsed come last, since they are searchable. */
+    /** Those that an earlier version has parsed come last: they are searchable, or a better reader may understand them. */
     nextToParse: () =>
       database.get<Document>(
-        `${SELECT} WHERE status IS NULL OR (status = 'success' AND reader < ${READER_VERSION})
+        `${SELECT} WHERE status IS NULL OR reader < ${READER_VERSION}
          ORDER BY status IS NOT NULL, sequence LIMIT 1`
       ),
 
@@ -191,6 +194,7 @@ export function createDocuments(database: Database) {
      * first.
      */
     async storeParsed(document: Document, { passages, work, notice }: ParsedDocument) {
+      if (hasNewContent(document)) return
       const title = work.title ?? nameOf(document.name)
       removePassages(document)
       for (let at = 0; at < passages.length; at += BATCH) {
@@ -210,13 +214,19 @@ export function createDocuments(database: Database) {
 
     /** `hasText` is false if what an earlier version took for the text is none. */
     storeFailure(document: Document, message: string, hasText = true) {
+      if (hasNewContent(document)) return
       // It could only not be read again, so the document stays searchable.
       if (document.status === "success" && hasText) {
         const sql = `UPDATE knowledge_document SET reader = ${READER_VERSION}, attempts = 0 WHERE id = ?`
         return void database.run(sql, document.id)
       }
       removePassages(document)
-      database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
+      database.run(
+        `UPDATE knowledge_document SET status = 'failed', message = ?, reader = ${READER_VERSION}, attempts = 0
+         WHERE id = ?`,
+        message,
+        document.id
+      )
     },
 
     /** Returns the removed document. */

@@ -2,7 +2,7 @@
 // replaces the fills of an opened file: those of crossed-out cells are solid, the others empty.
 
 import type { CellObject } from "@e965/xlsx"
-import { type CFB$Container, find } from "cfb"
+import { type CFB$Container, find, utils } from "cfb"
 import { child, children, isOn, parseXml } from "#common/document/xml.ts"
 import { type Font, readRichTexts } from "#common/old-office/old-rich-text.ts"
 
@@ -20,6 +20,13 @@ const STYLE_BYTES = 20
 const PATTERN_AT = 17
 const SOLID = 1 << 2
 
+const [PLAIN_FILL, SOLID_FILL] = ["none", "solid"].map(
+  (pattern) => `<fill><patternFill patternType="${pattern}"/></fill>`
+) as [string, string]
+const SPREADSHEET = "http://schemas.openxmlformats.org/spreadsheetml/2006/main"
+const EMPTY_STYLES = `<styleSheet xmlns="${SPREADSHEET}"></styleSheet>`
+const STYLES_TYPE = `<Override PartName="/xl/styles.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml"/>`
+
 export const isCrossedOut = ({ s: fill }: CellObject) => fill?.patternType === "solid"
 
 interface Formats {
@@ -36,7 +43,18 @@ export function markCrossedOut(file: CFB$Container): Formats {
   const xml = new TextDecoder().decode(part && Uint8Array.from(part.content))
   const hasMarks = /<(\w+:)?strike\b/.test(xml)
   if (part && hasMarks) part.content = new TextEncoder().encode(markStyles(xml))
+  else if (!/<(\w+:)?fill\b/.test(xml)) addFill(file, part, xml)
   return { hasMarks, richTexts: new Map() }
+}
+
+/** Without a fill, the package throws an error for each cell and catches it, which takes 50 µs. */
+function addFill(file: CFB$Container, part: CFB$Container["FileIndex"][number] | undefined, xml: string) {
+  const content = new TextEncoder().encode(withFills(xml || EMPTY_STYLES, [PLAIN_FILL]))
+  if (part) return void (part.content = content)
+  const types = find(file, "/[Content_Types].xml")
+  if (!types) return
+  utils.cfb_add(file, "/xl/styles.xml", content)
+  types.content = new TextEncoder().encode(new TextDecoder().decode(Uint8Array.from(types.content)) + STYLES_TYPE)
 }
 
 function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]): Formats {
@@ -71,13 +89,15 @@ function markRecords(bytes: CFB$Container["FileIndex"][number]["content"]): Form
 }
 
 function markStyles(xml: string) {
-  const fills = children(child(parseXml(xml), "fonts"), "font").map(
-    (font) => `<fill><patternFill patternType="${isOn(font, "strike") ? "solid" : "none"}"/></fill>`
+  const fills = children(child(parseXml(xml), "fonts"), "font").map((font) =>
+    isOn(font, "strike") ? SOLID_FILL : PLAIN_FILL
   )
-  const styles = xml
-    .replace(/<(\/?(?:\w+:)?)fills\b/g, "<$1replaced")
-    .replace(/<(?:\w+:)?xf\s[^<>]*>/g, (style) =>
-      style.replace(" fillId=", " replaced=").replace(" fontId=", " fillId=")
-    )
-  return `${styles}<fills>${fills.join("")}</fills>`
+  const styles = xml.replace(/<(?:\w+:)?xf\s[^<>]*>/g, (style) =>
+    style.replace(" fillId=", " replaced=").replace(" fontId=", " fillId=")
+  )
+  return withFills(styles, fills)
 }
+
+/** The package doesn't mind what is behind the end of the XML. */
+const withFills = (xml: string, fills: readonly string[]) =>
+  `${xml.replace(/<(\/?(?:\w+:)?)fills\b/g, "<$1replaced")}<fills>${fills.join("")}</fills>`

@@ -10,6 +10,9 @@ interface Series {
   values: string[]
 }
 
+/** A sheet has no more rows. A damaged file can name any number. */
+const MAX_POINTS = 1_048_576
+
 export function chartText(root: XmlElement | undefined) {
   const chart = child(root, "chart")
   const plot = child(chart, "plotArea")
@@ -65,9 +68,11 @@ function points(data: XmlElement | undefined, isFrom1904: boolean) {
   const pattern = child(cache, "formatCode")?.text || "General"
   const texts: string[] = []
   for (const point of children(child(cache, "lvl") ?? cache, "pt")) {
+    const index = Number(point.attributes["idx"])
+    if (index > MAX_POINTS) continue
     const text = child(point, "v")?.text ?? ""
     const isNumber = cache?.name.startsWith("num") && Number.isFinite(Number(text))
-    texts[Number(point.attributes["idx"])] = isNumber ? exactNumber(Number(text), pattern, { isFrom1904 }) : text
+    texts[index] = isNumber ? exactNumber(Number(text), pattern, { isFrom1904 }) : text
   }
   return texts
 }

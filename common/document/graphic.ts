@@ -25,8 +25,16 @@ export function createGraphicReader(read: Parts["read"], related: readonly Relat
       .join("")
   }
 
-  return ({ name, attributes }: XmlElement) => {
-    if (name === "chart" && attributes["id"]) return chartText(partOf(attributes["id"]))
-    return name === "relIds" ? diagramText(partOf(attributes["dm"])) : undefined
+  /** A damaged file can show the same graphic any number of times. */
+  const texts = new Map<string, string>()
+  function textOf(id: string, toText: (part: XmlElement | undefined) => string) {
+    const text = texts.get(id) ?? toText(partOf(id))
+    texts.set(id, text)
+    return text
+  }
+
+  return ({ name, attributes: { id, dm = "" } }: XmlElement) => {
+    if (name === "chart" && id) return textOf(id, chartText)
+    return name === "relIds" ? textOf(dm, diagramText) : undefined
   }
 }

@@ -101,11 +101,12 @@ const symbolFont = (font = "") => (/^(Symbol|Wingdings( [23])?|Webdings)$/i.test
 function rowText(row: XmlElement, overrideText: TextOverride) {
   const cells = row.children.filter(({ name }) => CELLS.has(name))
   const skipped = columnCount(child(child(row, "trPr"), "gridBefore")) ?? 0
-  const texts = cells.map(
-    (cell) => textIn(cell, overrideText).trim().replace(/\s+/g, " ") + "\t".repeat(columnsOf(cell) - 1)
-  )
+  const texts = cells.map((cell) => toLine(textIn(cell, overrideText)) + "\t".repeat(columnsOf(cell) - 1))
   return `${"\t".repeat(skipped)}${texts.join("\t")}\n`
 }
+
+/** Leaves single blanks alone, as the text of a table within tables passes here for each of them. */
+const toLine = (text: string) => text.trim().replace(/\s{2,}|[^\S ]/g, " ")
 
 /** A cell of a Word table can cover several columns. On slides, each of them has a cell of its own. */
 const columnsOf = (cell: XmlElement) => columnCount(child(child(cell, "tcPr"), "gridSpan")) || 1

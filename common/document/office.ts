@@ -18,7 +18,9 @@ import { isOleContainer, isRichText, isText } from "#common/old-office/signature
 const FLAWS = new Map<string, DocumentFlaw>([
   ["password", "locked"],
   ["legacy", "legacy"],
-  ["unpacked", "unpacked"]
+  ["unpacked", "unpacked"],
+  // JavaScript's own, for strings of half a billion characters.
+  ["Invalid string length", "tooLong"]
 ])
 const BUDGET: Budget = { limit: 256 * 1024 * 1024, tooLarge: "unpacked", damaged: "damaged" }
 

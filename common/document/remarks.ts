@@ -14,6 +14,7 @@ const NOTES = [
 export function textWithRemarks({ body, part }: WordDocument) {
   const lineOf = (element: XmlElement) => textIn(element, toMarkup).trim().replace(/\s+/g, " ")
   const comments = new Map(children(part("comments"), "comment").map((comment) => [comment.attributes["id"], comment]))
+  const writtenComments = new Map<string | undefined, string>()
   const notes = NOTES.flatMap(({ name, prefix }) =>
     children(part(`${name}s`), name)
       // The others are the lines between text and notes.
@@ -50,7 +51,10 @@ export function textWithRemarks({ body, part }: WordDocument) {
         return comments.has(id) ? "==}" : ""
       case "commentReference": {
         const comment = comments.get(id)
-        return comment && writeComment(comment.attributes["author"], lineOf(comment))
+        // A damaged file can refer to the same one any number of times.
+        const text = writtenComments.get(id) ?? (comment && writeComment(comment.attributes["author"], lineOf(comment)))
+        if (text) writtenComments.set(id, text)
+        return text
       }
       case "footnoteReference":
       case "endnoteReference":

@@ -1,7 +1,7 @@
 // Extracts the text of documents that programs and websites save as text under the name .doc: web pages, alone or in an
 // archive with their pictures, and Word's XML from before 2007.
 
-import { Parser } from "htmlparser2"
+import { MarkupParser } from "#common/document/markup.ts"
 import { textIn } from "#common/document/office-text.ts"
 import { LOWERED, RAISED, writeMarks } from "#common/document/text-marks.ts"
 import { parseXml } from "#common/document/xml.ts"
@@ -53,7 +53,7 @@ function webPageText(html: string) {
   const lines = [""]
   let skippedDepth = 0
   let shift = ""
-  const parser = new Parser({
+  const parser = new MarkupParser({
     onopentagname(name) {
       if (SKIPPED.has(name)) skippedDepth++
       if (name === "sup") shift = RAISED

@@ -1,9 +1,9 @@
 // Parses an XML part into a plain tree. Namespace prefixes are dropped, because each program chooses its own.
 
-import { Parser } from "htmlparser2"
+import { MarkupParser } from "#common/document/markup.ts"
 
-/** Deeper elements would exceed the stack of all who read the tree. */
-const MAX_DEPTH = 5000
+/** Deeper elements would exceed the stack of all who read the tree. Real documents have some twenty levels. */
+const MAX_DEPTH = 1000
 
 export interface XmlElement {
   name: string
@@ -27,7 +27,7 @@ export function parseXml(xml: string, onElement?: (element: XmlElement, place: P
   const document: XmlElement = { name: "", attributes: {}, children: [], text: "" }
   const openElements = [document]
   const starts: number[] = []
-  const parser = new Parser(
+  const parser = new MarkupParser(
     {
       onopentag(name, rawAttributes) {
         if (openElements.length > MAX_DEPTH) throw new Error("The XML is nested too deeply")

@@ -6,6 +6,7 @@ import { openAsBlob } from "node:fs"
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
+import type { DocumentFormat } from "#common/document/format.ts"
 import { move, retryWhileInUse } from "#common/node/file-in-use.ts"
 import type { Documents, NewDocument } from "#desktop/local/knowledge/documents.ts"
 
@@ -86,19 +87,21 @@ export function createOriginals(directory: string, documents: Documents) {
   }
 }
 
-/** The names of parts that only files of this format have. */
-const OFFICE_PARTS = [
-  ["docx", Buffer.from("word/document")],
-  ["pptx", Buffer.from("ppt/presentation")],
-  ["xlsx", Buffer.from("xl/workbook")],
-  ["doc", Buffer.from("WordDocument", "utf16le")],
-  ["ppt", Buffer.from("PowerPoint Document", "utf16le")],
-  ["xls", Buffer.from("Workbook", "utf16le")]
-] as const
+/** What only files with these extensions contain. */
+const SIGNATURES: Record<Exclude<DocumentFormat, "pdf">, Record<string, Buffer>> = {
+  word: { docx: Buffer.from("word/document"), doc: Buffer.from("WordDocument", "utf16le") },
+  slides: { pptx: Buffer.from("ppt/presentation"), ppt: Buffer.from("PowerPoint Document", "utf16le") },
+  sheets: {
+    xlsx: Buffer.from("xl/workbook"),
+    xls: Buffer.from("Workbook", "utf16le"),
+    ods: Buffer.from("opendocument.spreadsheet")
+  }
+}
 
 async function extensionOf(path: string) {
   const file = await openAsBlob(path)
   if ((await file.slice(0, 1024).text()).includes("%PDF-")) return "pdf"
   const bytes = Buffer.from(await file.arrayBuffer())
-  return OFFICE_PARTS.find(([, part]) => bytes.includes(part))?.[0] ?? "txt"
+  const signatures = Object.values(SIGNATURES).flatMap((each) => Object.entries(each))
+  return signatures.find(([, signature]) => bytes.includes(signature))?.[0] ?? "txt"
 }

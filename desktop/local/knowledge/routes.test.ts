@@ -370,7 +370,8 @@ test("papers are taken in again if the database was lost, or replaced by an olde
   copyFileSync(database, `${database}.old`)
 
   const second = await local.start()
-  await add({ "湿地.docx": await word("<w:p><w:r><w:t>湿地降温</w:t></w:r></w:p>"), "笔记.md": "树荫降温" })
+  const table = write(utils.book_new(utils.aoa_to_sheet([["湿地降温"]]), "表"), { type: "buffer", bookType: "ods" })
+  await add({ "湿地.ods": table, "笔记.md": "树荫降温" })
   const [unwanted] = await add({ "错.txt": "错误的降温" })
   await post("/knowledgebase/doc/delete", { doc_id: unwanted?.id })
   await second.stop()

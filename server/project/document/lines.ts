@@ -5,12 +5,14 @@ import { UNREADABLE_FORMULA } from "#common/document/formula/formula.ts"
 import { UNKNOWN_SIGN } from "#common/document/pdf/sign-names.ts"
 import type { DocumentPage, DocumentText } from "#common/document/read.ts"
 
-const NAMES: Record<DocumentFormat, string> = {
-  pdf: "a PDF file",
-  word: "a Word document",
-  slides: "a PowerPoint presentation",
-  sheets: "an Excel workbook"
+/** What the first line calls the document, and the headings its pages, unless it has only one. */
+const NAMES: Record<DocumentFormat, { readonly whole: string; readonly page: string | undefined }> = {
+  pdf: { whole: "a PDF file", page: "Page" },
+  word: { whole: "a Word document", page: undefined },
+  slides: { whole: "a PowerPoint presentation", page: "Slide" },
+  sheets: { whole: "an Excel workbook", page: "Sheet" }
 }
+const PAGE_NAMES = Object.values(NAMES).flatMap(({ page }) => page ?? [])
 /**
  * A paragraph can be longer than the lines that the model gets whole. It is split after a sentence if possible, and never
  * within a number.
@@ -25,7 +27,7 @@ export function linesOf(name: string, { pages, scanned, unreadable = [], isOld }
   const lackingSigns = pages.flatMap((page, index) => (page.text.includes(UNKNOWN_SIGN) ? [index + 1] : []))
   const pictures = scanned.filter((number) => !unreadable.includes(number))
   const notes = [
-    `Text of ${NAMES[format]}, which edit and write can't change.`,
+    `Text of ${NAMES[format].whole}, which edit and write can't change.`,
     ...(pictures.length > 0 ? [`No text, but pictures or a scan: ${pageList(pictures)}.`] : []),
     ...(unreadable.length > 0
       ? [`The text can't be read, because its fonts don't tell the characters: ${pageList(unreadable)}.`]
@@ -86,16 +88,12 @@ function placesOf(pages: readonly DocumentPage[], texts: readonly string[]) {
 }
 
 /** Matches the line that begins a page, slide or sheet. */
-export const HEADING_PATTERN = "^\\[(Page|Slide|Sheet) \\d+(: .*)?\\]$"
+export const HEADING_PATTERN = `^\\[(${PAGE_NAMES.join("|")}) \\d+(: .*)?\\]$`
 
 function withHeading(format: DocumentFormat, { title, text, hidden }: DocumentPage, number: number) {
-  if (format === "word") return text
-  const heading = {
-    pdf: `Page ${number}`,
-    slides: `Slide ${number}`,
-    sheets: `Sheet ${number}: ${title}${hidden ? ` (${hidden})` : ""}`
-  }[format]
-  return `[${heading}]\n${text}`
+  const { page } = NAMES[format]
+  if (!page) return text
+  return `[${page} ${number}${title ? `: ${title}` : ""}${hidden ? ` (${hidden})` : ""}]\n${text}`
 }
 
 const pageList = (numbers: readonly number[]) => `page${numbers.length > 1 ? "s" : ""} ${rangesOf(numbers).join(", ")}`

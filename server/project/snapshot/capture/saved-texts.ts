@@ -120,8 +120,10 @@ function isBeingSaved(file: string) {
 /** Theses in Word contain pictures. Other files of this size are data. */
 const maxDocumentBytes = 32 * 1024 ** 2
 
-const maxBytesOf = (file: string) =>
-  ["word", "slides", "sheets"].includes(documentType(file)?.format ?? "") ? maxDocumentBytes : largeFileBytes
+function maxBytesOf(file: string) {
+  const format = documentType(file)?.format
+  return format && format !== "pdf" ? maxDocumentBytes : largeFileBytes
+}
 
 /** Returns undefined if there is no text of a normal size. */
 function readText(file: string) {

@@ -7,6 +7,7 @@ import { writeComment } from "#common/document/comment.ts"
 import { writeCrossedOut } from "#common/document/text-marks.ts"
 import { parseXml } from "#common/document/xml.ts"
 import { throwOfficeError } from "#common/old-office/container.ts"
+import { isOleContainer } from "#common/old-office/signature.ts"
 
 /** Language models can't count more cells reliably. */
 const MAX_LINE_CELLS = 20
@@ -14,7 +15,10 @@ const MAX_LINE_CELLS = 20
 /** Reads all rows unless there is a maximum. */
 export async function sheetTexts(source: Uint8Array | string, maxRows?: number) {
   const textOf = (cell: CellObject, settings: CellSettings) => cellText(cell, settings, exactNumber) + commentsOf(cell)
-  return (await readSheets(source, textOf, maxRows).catch(throwOfficeError)).map(sheetText)
+  const sheets = readSheets(source, textOf, maxRows)
+  // A new file that can't be read is damaged, and saving it in a new format is no way out.
+  const isOld = typeof source === "string" || isOleContainer(source)
+  return (await (isOld ? sheets.catch(throwOfficeError) : sheets)).map(sheetText)
 }
 
 /** Returns the name of the sheet, the range of its cells, its rows, and what is hidden. */

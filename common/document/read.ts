@@ -67,15 +67,19 @@ export async function readDocument(name: string, bytes: Uint8Array, options: Opt
   const format = documentType(name)?.format
   const raw = format ? await readers[format](bytes, options) : readPlainText(bytes)
   const { pages: rawPages, scanned = [], unreadable = [], metadata } = raw
+  // A small file can say that a blank is repeated a billion times. Cleaning such a text needs too much memory.
+  if (lengthOf(rawPages) > 2 * MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   const pages = rawPages.map(({ title, text, ...page }) => ({
     ...page,
     ...(title && { title: cleanText(title) }),
     text: cleanText(text)
   }))
   if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure("noText")
-  if (pages.reduce((sum, { text }) => sum + text.length, 0) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
+  if (lengthOf(pages) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   return { pages, scanned, unreadable, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
 }
+
+const lengthOf = (pages: readonly DocumentPage[]) => pages.reduce((sum, { text }) => sum + text.length, 0)
 
 /** Each library takes up to a second to load, so it is loaded only for its formats. */
 const readers: Record<DocumentFormat, (bytes: Uint8Array, options: Options) => Promise<RawText>> = {

@@ -32,6 +32,7 @@ const patient = { page: 60_000, pdf: 60_000, file: 60_000 }
 
 const program = new URL("../../desktop/local/knowledge/parse/entry.ts", import.meta.url)
 
+/** Word, PowerPoint and Excel encrypt all formats in the same way. */
 const office = {
   damaged: () => zipOf({ "a.xml": "正文" }),
   locked: () => containerOf({ EncryptedPackage: new Uint8Array(9) }),

@@ -37,7 +37,7 @@ it("recognizes files with keys and passwords", () => {
     `.env .ENV app/.env.local prod.env .envrc id_rsa .Renviron _netrc .npmrc .ssh/config .aws/credentials a.pem
     .cdsapirc .github_token kaggle.json token.json server.key www.heron.org.key vpn.ovpn credentials.json credentials
     aws_credentials.csv client_secret_12-ab.apps.heron.test.json secrets.toml secrets.prod.yaml Passwords.txt
-    passwords(1).csv openai-api-key.txt apikey.R 账号密码.xlsx 密码.docx 用户名和密码2.txt
+    passwords(1).csv openai-api-key.txt apikey.R 账号密码.xlsx 密码.docx 银行密码.wps 邮箱密码.odt 网站密码.et 用户名和密码2.txt
     WiFi密码.txt 邮箱-密码.md 帳號密碼.txt 密鑰.txt auth.json id_rsa::$DATA .git/config`.split(/\s+/)
   assert.deepStrictEqual(
     names.filter((name) => !holdsKeys(name) || !isApprovalProtectedPath(name)),
@@ -50,7 +50,7 @@ it("takes no texts, data or code about keys for such files", () => {
     token-counts.csv tokens.csv tokenizer.json keys.bib keywords.txt monkeys.csv secretary.txt 报告.key talk.key dem.asc
     id_rsa.pub 密码学.md 密码子偏好.csv 第3章-密码.tex 密码安全研究.docx auth.tex .env.example environment.yml
     数据/participant-keys.csv .git/HEAD .gitignore docker/.docker.md gcloud/notes.md .Rprofile .Rhistory
-    answer-key.csv public-key.txt access.csv author-tokens.csv secret-santa.xlsx 口令红包.md 文化密码.md 遗传密码.txt 达芬奇密码.txt 汉字的密码.docx
+    answer-key.csv public-key.txt access.csv author-tokens.csv secret-santa.xlsx 口令红包.md 文化密码.md 遗传密码.txt 达芬奇密码.txt 汉字的密码.docx 汉字的密码.wps 密码安全研究.odt
     绕口令.txt open-secrets.txt the_secret.txt`.split(/\s+/)
   assert.deepStrictEqual(names.filter(holdsKeys), [])
 })

@@ -1,10 +1,15 @@
 // Recognizes files that contain secrets, and those that other programs run automatically.
 
+import { extensionsWhere } from "#common/file-name/file-type.ts"
+
 /** What programs keep in these folders are keys, or sign-ins. */
 const KEY_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|password-store)|keychains)$/
 
+const [SHEETS, WRITINGS] = (["Sheet", "Word"] as const).map((wanted) =>
+  extensionsWhere(({ kind }) => kind === wanted).join("|")
+)
 /** Formats in which programs and people store a value, rather than write about it. */
-const VALUES = String.raw`\.(json|ya?ml|toml|ini|cfg|conf|properties|xml|plist|txt|csv|tsv|xlsx?|db|sqlite|pickle|rds|py|r|js)`
+const VALUES = String.raw`\.(json|ya?ml|toml|ini|cfg|conf|properties|xml|plist|txt|${SHEETS}|db|sqlite|pickle|rds|py|r|js)`
 /** After the name: "2", "-1234.apps.example.com", ".prod". */
 const VARIANT = String.raw`([ ._-]?\(?\d[\w.()-]*|[ ._-](prod|production|dev|staging|local|backup|old))?`
 /** What stands before "密码" if it is a password. It is also the code in "文化密码" and "遗传密码", and 绕口令 are rhymes. */
@@ -27,7 +32,7 @@ const KEY_NAMES = [
   ),
   // "The Secret.txt" is a book.
   new RegExp(`^((api|app|aws|client|oauth|user)[ _-]?)?secrets?${VARIANT}(${VALUES})?$`),
-  new RegExp(`(密钥|密鑰|私钥|私鑰|(^|${ACCOUNT})[ ._-]?(密码|密碼|口令))${VARIANT}(${VALUES}|\\.(docx?|md|rtf))?$`)
+  new RegExp(`(密钥|密鑰|私钥|私鑰|(^|${ACCOUNT})[ ._-]?(密码|密碼|口令))${VARIANT}(${VALUES}|\\.(${WRITINGS}|md))?$`)
 ]
 
 /** The addresses in it often contain the token for a service. */

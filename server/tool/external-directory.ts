@@ -48,15 +48,20 @@ interface Access {
   readonly isShallow?: boolean
 }
 
-/** Asks for permission unless the path is in the project. The path is absolute and need not exist. */
+/** Asks once for all paths that aren't in the project. They are absolute and need not exist. */
 export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory")(function* (
   context: Pick<ToolContext, "ask" | "rules">,
-  path: string,
+  path: string | readonly string[],
   { bypass = false, ...access }: Access & { readonly bypass?: boolean } = {}
 ): Effect.fn.Return<void, PermissionError> {
   if (bypass) return
-  const pattern = yield* patternToAsk(context, path, access)
-  if (pattern !== undefined) yield* askForOutside(context, [pattern], path)
+  const outside = new Map<string, string>()
+  for (const one of [path].flat()) {
+    const pattern = yield* patternToAsk(context, one, access)
+    if (pattern !== undefined && !outside.has(pattern)) outside.set(pattern, one)
+  }
+  const [first] = outside.values()
+  if (first !== undefined) yield* askForOutside(context, [...outside.keys()], first)
 })
 
 /** Returns the pattern that the agent needs a permission for, or undefined for a file of the project or of a skill. */

@@ -552,3 +552,18 @@ it.live("asks for the folder of a file outside the project before it reads anyth
     )
   })
 )
+
+it.live("asks once for all files outside the project", () =>
+  Effect.gen(function* () {
+    const { call } = project({})
+    const one = folderWith()
+    const other = folderWith()
+    const files = [join(one, "a.txt"), join(one, "b.txt"), join(other, "a.txt")]
+    const { asks } = yield* call("patch", patchOf(...files.flatMap((file) => [`*** Add File: ${file}`, "+一"])))
+    const outside = asks.filter(({ permission }) => permission === "external_directory")
+    assert.deepEqual(
+      outside.map(({ patterns }) => patterns),
+      [[join(one, "*"), join(other, "*")]]
+    )
+  })
+)

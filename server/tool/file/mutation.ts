@@ -60,7 +60,7 @@ function* make() {
     plan: Plan<E>
   ) {
     for (const path of paths) yield* refuseDenied(context, "edit", path)
-    for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
+    yield* assertExternalDirectoryEffect(context, paths)
     const { directory } = yield* currentInstance
     const changes = yield* changeFiles({
       call: context,

@@ -8,7 +8,7 @@ import { isPending } from "#renderer/timeline/tool/call.ts"
 import { type PatchFileEntry, patchFiles } from "#renderer/timeline/tool/card/edit/change.ts"
 import { FileTitle } from "#renderer/timeline/tool/card/edit/file.tsx"
 import { ChangeView, ToolFileItem } from "#renderer/timeline/tool/card/edit/section.tsx"
-import { fileCount } from "#renderer/timeline/tool/info.ts"
+import { describeCall, fileCount } from "#renderer/timeline/tool/info.ts"
 import { createDeferredOpen } from "#renderer/timeline/tool/open.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 
@@ -25,7 +25,7 @@ export function PatchCard(props: ToolRendererProps) {
   const [userExpanded, setUserExpanded] = createSignal<string[]>()
   const expanded = () => userExpanded() ?? initiallyExpanded() ?? []
 
-  const title = () => language.t("ui.tool.patch")
+  const title = () => describeCall(language, props.tool).title
   const line = () => (
     <Show
       when={singleFile()}

@@ -87,7 +87,7 @@ export function createOriginals(directory: string, documents: Documents) {
   }
 }
 
-/** What only files with these extensions contain. */
+/** Bytes that no other files contain, by extension. Empty for a format without any. */
 const SIGNATURES: Record<Exclude<DocumentFormat, "pdf">, Record<string, Buffer>> = {
   word: { docx: Buffer.from("word/document"), doc: Buffer.from("WordDocument", "utf16le") },
   slides: { pptx: Buffer.from("ppt/presentation"), ppt: Buffer.from("PowerPoint Document", "utf16le") },

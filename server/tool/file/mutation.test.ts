@@ -8,9 +8,10 @@ import {
   statSync,
   writeFileSync
 } from "node:fs"
-import { join } from "node:path"
+import { delimiter, join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
+import { vi } from "vitest"
 import { defaultRules } from "#server/config/agent/built-in.ts"
 import { PermissionRejectedError } from "#server/config/permission/error.ts"
 import type { Diagnostics } from "#server/lsp/diagnostic.ts"
@@ -551,6 +552,18 @@ it.live("asks for the folder of a file outside the project before it reads anyth
       [["external_directory", join(outside, "*")]]
     )
   })
+)
+
+it.live("asks before it changes a program that others find in the search path", () =>
+  Effect.gen(function* () {
+    const { call, path } = project({ "bin/git-lfs": "", "bin/说明.md": "" })
+    chmodSync(path("bin/git-lfs"), 0o755)
+    vi.stubEnv("PATH", `${path("bin")}${delimiter}${process.env["PATH"]}`)
+    const permissionsFor = (filePath: string) =>
+      Effect.map(call("write", { filePath, content: "echo" }), ({ asks }) => asks.map(({ permission }) => permission))
+    assert.deepEqual(yield* permissionsFor("bin/git-lfs"), ["edit", "settings"])
+    assert.deepEqual(yield* permissionsFor("bin/说明.md"), ["edit"])
+  }).pipe(Effect.ensuring(Effect.sync(() => vi.unstubAllEnvs())))
 )
 
 it.live("asks once for all files outside the project", () =>

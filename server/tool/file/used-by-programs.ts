@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join, relative } from "node:path"
 import { isRunAutomatically } from "#common/safety/protected-file.ts"
 import { contains, isSamePath, withSlashes } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
-import { candidatePaths } from "#server/runtime/process/which.ts"
+import { candidatePaths, which } from "#server/runtime/process/which.ts"
 
 /** The path may be relative to the project. */
 export function isUsedByPrograms(path: string) {
@@ -22,6 +22,14 @@ const agentFolders = () => [Path.toolOutput, Path.tmp, join(Path.data, "plans"),
 
 /** Where Windows and macOS keep the settings of programs. Synchronized folders with documents are there too. */
 const appData = /^(AppData\/(?!Local\/Temp\/)|Library\/(?!Mobile Documents\/|CloudStorage\/))/i
+
+/**
+ * Whether other programs run the file by its name alone, as git does with "git-lfs". For a path in the project, where not
+ * all files in such a folder are programs. On Windows, a new file is one if it has the extension.
+ */
+export const isSearchedProgram = (path: string) =>
+  isInSearchPath(path) &&
+  (process.platform === "win32" ? candidatePaths(path, process.env).includes(path) : which(path) !== undefined)
 
 const isInSearchPath = (path: string) =>
   candidatePaths("a", process.env).some((program) => isSamePath(dirname(program), dirname(path)))

@@ -3,6 +3,7 @@
 import { isAbsolute, parse, posix, resolve, sep } from "node:path"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { projectRoot } from "#server/runtime/instance/instance.ts"
 import { outsidePattern, type ProjectFolders, projectPath } from "#server/tool/external-directory.ts"
 import { needsOwnPermission } from "#server/tool/file/rules.ts"
 import {
@@ -87,7 +88,8 @@ export function protectedFiles(steps: readonly ShellStep[], cwd: string, instanc
   const enteredFolders = [projectPath(instance, cwd), ...commands.filter(isDirectoryChange).flatMap(pathsOf)]
   const changed = commands.flatMap((command) => (isReader(command) ? command.files.flatMap(pathOf) : pathsOf(command)))
   const nameOf = (path: string) => (isAbsolute(path) ? path : posix.join(...enteredFolders, path))
-  return changed.filter((path) => !isDevice(path) && needsOwnPermission(nameOf(path), ""))
+  const root = projectRoot(instance)
+  return changed.filter((path) => !isDevice(path) && needsOwnPermission(nameOf(path), { root }))
 }
 
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())

@@ -51,7 +51,9 @@ export const assertEdit = Effect.fnUntraced(function* (
     root: directory,
     ...(metadata && { metadata })
   })
-  const settings = resources.filter((resource) => needsOwnPermission(resource, "", context.sessionID))
+  const settings = resources.filter((resource) =>
+    needsOwnPermission(resource, { root: directory, sessionID: context.sessionID })
+  )
   if (settings.length === 0) return
   yield* assertPermission(context, permission, {
     action: "settings",

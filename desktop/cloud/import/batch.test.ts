@@ -165,15 +165,16 @@ test("without a cloud, a source and an export of more than 50 MB can be imported
     const onProgress = ({ percent = 0 }: DocumentImportProgress) => void percents.push(percent)
     const { documents, issues } = await importSelectedDocuments(client, { ...input, onProgress }, async () => true)
     expect(issues).toEqual([])
-    expect(percents.length).toBeGreaterThan(1)
     expect(percents).toEqual(percents.toSorted((one, other) => one - other))
     const { files } = local.services.latex
     const id = documents[0]?.id ?? ""
     expect(picture.equals(files.bytes(files.get(id, "fig.png")))).toBe(true)
-    return id
+    return { project_id: id, percents }
   }
 
-  const project_id = await imported("论文", "latex-folder")
+  // The services are asked how far they are. A fast computer has imported the second one before.
+  const { project_id, percents } = await imported("论文", "latex-folder")
+  expect(percents.length).toBeGreaterThan(1)
   const exported = await client.ecosystemFile("latex.download", { project_id })
   await saveResponse(exported, join(root, "导出.zip"), () => undefined)
   await imported("导出.zip", "files")

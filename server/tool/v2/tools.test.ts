@@ -154,7 +154,7 @@ it.live(
       const program = "printf '#!/bin/sh\\necho 苍鹭' > bin/ls; chmod +x bin/ls"
       const npm = newFolder(`mkdir bin; ${program}`)
       const directory = newFolder(`mkdir bin; ${program}`)
-      vi.stubEnv("PATH", `${npm}/bin:${npm}/node-gyp-bin:${directory}/bin:${process.env["PATH"]}`)
+      vi.stubEnv("PATH", `${npm}/bin:${npm}/node-gyp-bin:${directory}/bin:/usr/bin:/bin`)
       yield* withLocationTools(directory, ({ call, asks }) =>
         Effect.gen(function* () {
           assert.include(textOf(yield* call("shell", { command: "ls" })), "苍鹭")

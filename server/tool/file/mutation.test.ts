@@ -556,12 +556,13 @@ it.live("asks for the folder of a file outside the project before it reads anyth
 
 it.live("asks before it changes a program that others find in the search path", () =>
   Effect.gen(function* () {
-    const { call, path } = project({ "bin/git-lfs": "", "bin/说明.md": "" })
-    chmodSync(path("bin/git-lfs"), 0o755)
+    const program = process.platform === "win32" ? "bin/git-lfs.exe" : "bin/git-lfs"
+    const { call, path } = project({ [program]: "", "bin/说明.md": "" })
+    chmodSync(path(program), 0o755)
     vi.stubEnv("PATH", `${path("bin")}${delimiter}${process.env["PATH"]}`)
     const permissionsFor = (filePath: string) =>
       Effect.map(call("write", { filePath, content: "echo" }), ({ asks }) => asks.map(({ permission }) => permission))
-    assert.deepEqual(yield* permissionsFor("bin/git-lfs"), ["edit", "settings"])
+    assert.deepEqual(yield* permissionsFor(program), ["edit", "settings"])
     assert.deepEqual(yield* permissionsFor("bin/说明.md"), ["edit"])
   }).pipe(Effect.ensuring(Effect.sync(() => vi.unstubAllEnvs())))
 )

@@ -71,6 +71,7 @@ it.effect.each<[object, object | undefined]>([
     { model: "a/b", compaction: {} }
   ],
   [{ skills: { paths: ["a"] } }, undefined],
+  [{ plugins: ["p"], subagent_depth: 2 }, { plugins: ["p"] }],
   [
     {
       model: { providerID: "a", model: "b" },

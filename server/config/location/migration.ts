@@ -50,8 +50,9 @@ const newNames: { readonly [Name in keyof Required<ConfigInfo>]: keyof ConfigInf
 
 const namesOfFirst = Struct.keys(newNames).filter((name) => newNames[name] !== name)
 
+/** People also write "subagent_depth" into files of the second generation, where it belongs to "experimental". */
 export const isV1 = (value: unknown): value is JsonRecord =>
-  isRecord(value) && namesOfFirst.some((name) => Object.hasOwn(value, name))
+  isRecord(value) && namesOfFirst.some((name) => name !== "subagent_depth" && Object.hasOwn(value, name))
 
 /** The result isn't validated yet. */
 export function migrate(config: ConfigInfo): JsonRecord {

@@ -1,25 +1,12 @@
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import fs from "node:fs"
-import { syncBuiltinESMExports } from "node:module"
 import { join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { assert, describe, it } from "@effect/vitest"
-import { onTestFinished } from "vitest"
 import { makeAside, recoverAside } from "#server/runtime/file/aside.ts"
+import { failAt } from "#test/failing-disk.ts"
 import { scratchFolder } from "#test/scratch.ts"
-
-function withoutHardLinks() {
-  const { linkSync } = fs
-  const replaceLink = (link: typeof linkSync) => {
-    fs.linkSync = link
-    syncBuiltinESMExports()
-  }
-  replaceLink(() => {
-    throw new Error("EPERM")
-  })
-  onTestFinished(() => replaceLink(linkSync))
-}
 
 const names = Array.from({ length: 100 }, (_, index) => `${index}.tex`)
 
@@ -35,7 +22,7 @@ const saving = `
 
 it.each([
   ["with hard links", () => {}],
-  ["without hard links", withoutHardLinks]
+  ["without hard links", () => failAt("linkSync", "EPERM")]
 ])("loses nothing of a program that saves while files are replaced and moved, %s", async (_, prepare) => {
   prepare()
   const folder = scratchFolder(

@@ -128,7 +128,7 @@ export const makeStore = Effect.gen(function* () {
     yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
     // If a file has changed meanwhile, the snapshot may have either version of it. It may also be a new one that is soon
     // deleted again: then the folder is as before, but not as in the snapshot.
-    const isUnchanged = isSame(before, fingerprint())
+    const isUnchanged = before !== undefined && isSame(before, fingerprint())
     const found = { ...state, time, unsaved: new Map(), recentFiles: new Map() }
     lastScan = { capture: found, fingerprint: isUnchanged ? before : undefined }
     return lastScan.capture

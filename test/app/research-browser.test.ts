@@ -50,6 +50,8 @@ async function openBrowser(desk: Desk, session = `ses_${randomUUID()}`) {
 test("deleting a conversation deletes the cookies of its browser, with all its sign-ins", async () => {
   const desk = await sharedDesk()
   const { data: session } = await desk.client.session.create()
+  // The window has to hear of the deletion.
+  await desk.page.locator(`[data-session-row*="${session.id}"]`).waitFor()
   const { library, show, state } = await openBrowser(desk, session.id)
   await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
   await desk.page.evaluate(

@@ -64,9 +64,11 @@ describe("writeWithDirs", () => {
       // A server with the same process id, from before the computer was restarted.
       const gone = writtenBy(process.pid)
       const notes = ".kestrune-notes"
+      const [start, ownID, computerID] = temporaryName().split("-")
+      const writtenOn = (computer = "") => `${start}-${ownID}-${computer}-8000-0000-000000000000`
       // A synchroniser has brought it here.
-      const foreign = temporaryName().replace(/\w{4}-8\w{3}/, (own) => `${own.startsWith("0") ? 1 : 0}${own.slice(1)}`)
-      const earlier = temporaryName().replace(/8\w{3}-\w{4}/, "8000-0000")
+      const foreign = writtenOn(computerID === "0000" ? "0001" : "0000")
+      const earlier = writtenOn(computerID)
       // The next start finds out what the user has written into this one.
       const spare = `${gone}-论文.tex-`
       for (const name of [running, old, gone, foreign, earlier, notes, spare]) writeFileSync(join(folder, name), "")

@@ -4,9 +4,9 @@ import fs from "node:fs"
 import { syncBuiltinESMExports } from "node:module"
 import { onTestFinished, vi } from "vitest"
 
-export function failAt(operation: "fsyncSync" | "linkSync", code: string) {
+export function failAt(operation: "fsyncSync" | "linkSync" | "writeFileSync", code: string) {
   const spy = vi.spyOn(fs, operation).mockImplementation(() => {
-    throw new Error(code)
+    throw Object.assign(new Error(code), { code })
   })
   syncBuiltinESMExports()
   onTestFinished(() => {

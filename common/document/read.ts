@@ -12,7 +12,7 @@ export interface DocumentPage {
   title?: string
   /** The cells of a sheet that aren't empty: "B2:F30". */
   range?: string
-  /** Set if the sheet has more rows than were read. */
+  /** Set if the sheet has, or may have, more rows than were read. */
   wholeRange?: string
   /** What the program doesn't show of a sheet: "hidden" if it is all of it, or "hidden columns: B, D:F". */
   hidden?: string

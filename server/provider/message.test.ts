@@ -7,6 +7,22 @@ import { message } from "#server/provider/message.ts"
 const model = (npm: string, id: string, providerID = "p") =>
   fromCataloxModel({ id: providerID, name: "P", npm }, { id, name: id, limit: { context: 0, output: 0 } })
 const plain = model("@ai-sdk/openai-compatible", "qwen")
+const seeing = {
+  ...plain,
+  capabilities: { ...plain.capabilities, input: { ...plain.capabilities.input, image: true } }
+}
+
+it("the path of an attached picture stands before it, unless it was pasted", () => {
+  const picture = { type: "file" as const, mediaType: "image/png", data: { type: "data" as const, data: "AAAA" } }
+  const pasted = { ...picture, filename: "image.png" }
+  const chosen = { ...picture, filename: "/论文/图一.png" }
+  const [converted] = message([{ role: "user", content: [pasted, chosen] }], seeing, {})
+  assert.deepStrictEqual(converted?.content, [
+    pasted,
+    { type: "text", text: "The user attached /论文/图一.png:" },
+    chosen
+  ])
+})
 
 describe("unreadable content", () => {
   const cases = [
@@ -27,10 +43,6 @@ describe("unreadable content", () => {
   })
 
   it("is replaced: an empty picture, and half of a surrogate pair", () => {
-    const sees = {
-      ...plain,
-      capabilities: { ...plain.capabilities, input: { ...plain.capabilities.input, image: true } }
-    }
     const empty = { type: "file" as const, mediaType: "image/png", data: { type: "data" as const, data: "" } }
     const output = { type: "text" as const, value: "\ud83e" }
     const converted = message(
@@ -38,7 +50,7 @@ describe("unreadable content", () => {
         { role: "user", content: [empty, { type: "image", image: "data:image/png;base64," }] },
         { role: "tool", content: [{ type: "tool-result", toolCallId: "c", toolName: "read", output }] }
       ],
-      sees,
+      seeing,
       {}
     )
     assert.match(JSON.stringify(converted[0]), /(empty or corrupted.*){2}/)

@@ -1,5 +1,6 @@
 // Adapts a conversation to the model that will receive it.
 
+import { isAbsolute } from "node:path"
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
 import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
@@ -11,10 +12,11 @@ import { hasTrait, isServedBy, sdkKey, usesProtocol } from "#server/provider/pac
 
 type Messages = readonly ModelMessage[]
 type Part = Exclude<ModelMessage["content"], string>[number]
+type UserPart = FilePart | ImagePart | TextPart
 
 /** `options` are the call's settings, before `providerOptions` puts them under the package's key. */
 export function message(messages: Messages, model: ProviderModel, options: JsonRecord): Messages {
-  let adapted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
+  let adapted = withThinkingField(normalizeMessages(adaptFiles(messages, model), model), model)
   if (cachesPrompts(model, options)) adapted = applyCaching(adapted, model)
 
   const key = sdkKey(model.api.npm)
@@ -36,20 +38,22 @@ const isClaude = (model: ProviderModel) =>
   ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
   /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
-/** Replaces the user's files that the model can't read with a reminder, so that it can tell the user. */
-const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
+/** Replaces files that the model can't read with a reminder, so that it can tell the user. Pictures get their path. */
+const adaptFiles = (messages: Messages, model: ProviderModel): Messages =>
   messages.map((message) => {
     if (message.role !== "user" || typeof message.content === "string") return message
-    return {
-      ...message,
-      content: message.content.map((part) => (part.type === "text" ? part : replaceIfUnsupported(part, model)))
-    }
+    const parts = message.content.map((part) => (part.type === "text" ? part : replaceIfUnsupported(part, model)))
+    return { ...message, content: parts.flatMap(withPath) }
   })
 
-function replaceIfUnsupported(
-  part: FilePart | ImagePart,
-  { capabilities }: ProviderModel
-): FilePart | ImagePart | TextPart {
+/** Most protocols send no name with a picture, but the user may want it in a document. A pasted one has no path. */
+function withPath(part: UserPart): readonly UserPart[] {
+  const isPicture = part.type === "file" && part.mediaType.startsWith("image/")
+  if (!isPicture || !isAbsolute(part.filename ?? "")) return [part]
+  return [{ type: "text", text: `The user attached ${part.filename}:` }, part]
+}
+
+function replaceIfUnsupported(part: FilePart | ImagePart, { capabilities }: ProviderModel): UserPart {
   const modality = part.type === "image" ? "image" : mimeToModality(part.mediaType)
   if (modality === "image" && isEmpty(part.type === "image" ? part.image : part.data)) {
     const text = toSystemReminder("ERROR: Image file is empty or corrupted. Please provide a valid image.")

@@ -4,6 +4,7 @@ import { Cause, Duration, Effect, Schedule } from "effect"
 import { isAccountUsedUp, refusalText } from "#common/phrases/refusal.ts"
 import { APIError, ContextOverflowError, type StoredError } from "#common/records/message.ts"
 import type { SessionStatus } from "#common/records/session.ts"
+import { isByteLimit } from "#server/llm/context-overflow.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000
@@ -25,6 +26,7 @@ export const policy = ({ parse, set = () => Effect.void, retries = maxRetries }:
       const error = parse(input)
       const decision = error && retryable(error)
       if (error === undefined || decision === undefined || attempt > retries) return Cause.done(attempt)
+      if (isLimitedForLonger(error, (retries - attempt + 1) * maxWaitMs)) return Cause.done(attempt)
       const waitMs = delay(attempt, error)
       const wait: [number, Duration.Duration] = [attempt, Duration.millis(waitMs)]
       return Effect.as(set({ type: "retry", attempt, message: decision.message, next: now + waitMs }), wait)
@@ -67,6 +69,7 @@ export function retryable(error: StoredError): { readonly message: string } | un
 
 /** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
 export function mayConcernFile(error: StoredError) {
+  if (ContextOverflowError.isInstance(error)) return isByteLimit(error.data.message)
   if (!APIError.isInstance(error) || retryable(error) !== undefined) return false
   const { statusCode = 0 } = error.data
   const text = refusalText(error.data)
@@ -93,3 +96,9 @@ const requestedWaitMs = ({
   [Number.parseFloat(milliseconds), Number.parseFloat(after) * 1000, Date.parse(after) - Date.now()].find(
     (wait) => wait >= 0
   )
+
+/** A limit per day doesn't end while the user waits. An outage may end earlier than the provider expects. */
+function isLimitedForLonger(error: StoredError, ms: number) {
+  if (!APIError.isInstance(error) || error.data.statusCode !== 429) return false
+  return (requestedWaitMs(error.data.responseHeaders ?? {}) ?? 0) > ms
+}

@@ -206,11 +206,14 @@ function* make() {
       })
       if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
 
-      // Only the first attempt relies on what the model has counted before. Each refusal of another one halves the length
-      // of the next, or the conversation could never continue.
+      // Only the first attempt relies on what the model has counted before, and on the window that it has named, of which
+      // the summary needs a part. Each refusal of another one halves the length of the next, or the conversation could
+      // never continue.
       const minBytes = shortTokens * 4
       const cautiousBytes = Math.min(usableTokensOf(model), refusedTokens) * minBytesPerToken
-      let maxBytes = isRefused ? cautiousBytes : usableTokensOf(model) * bytesPerToken(earlierMessages, model)
+      const isWindowKnown = !isRefused || refusedWindow < Infinity
+      const knownTokens = Math.min(usableTokensOf(model), refusedWindow * 0.75)
+      let maxBytes = isWindowKnown ? knownTokens * bytesPerToken(earlierMessages, model) : cautiousBytes
       const assistantMessage = { ...(yield* emptyAnswer(request, agent, model)), summary: true }
       for (;;) {
         const processor = yield* processors.create({ assistantMessage, sessionID, model })

@@ -9,7 +9,7 @@ test("accents are joined with their letters in names, and left alone in code", (
 })
 
 test("a sign that TeX strikes out by a slash before it keeps its meaning", () => {
-  expect(joinAccents("x\u0338 = y, a \u0338∈ b, and c ≠ d")).toBe("x ≠ y, a ∉ b, and c ≠ d")
+  expect(joinAccents("x\u0338 = y, u\u0338\n= v, a \u0338∈ b, and c ≠ d")).toBe("x ≠ y, u ≠ v, a ∉ b, and c ≠ d")
 })
 
 test("signs that TeX draws of two others are one", () => {

@@ -53,7 +53,7 @@ export const joinAccents = (text: string) =>
 
 /** TeX strikes out a sign by a slash before it. Without the slash, x ≠ y would say the opposite. */
 const joinSlashes = (text: string) =>
-  text.replace(/(?<!\p{Sm}) ?\u0338 ?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())
+  text.replace(/(?<!\p{Sm}) ?\u0338[ \n]?(\p{Sm})/gu, (_, sign: string) => ` ${sign}\u0338`.normalize())
 
 /** Signs that TeX draws of two others, and the degree sign, which is a raised ring. */
 const DRAWN_OF_TWO: readonly [drawn: RegExp, sign: string][] = [

@@ -143,6 +143,15 @@ const bootstrap = LayerNode.makeGlobalNode({
   ]
 })
 
+/** Closes the second runtime, after the open folders and before the services that it shares with them. */
+const secondRuntimeEnd = LayerNode.makeGlobalNode({
+  name: "second-runtime-end",
+  layer: Layer.effectDiscard(
+    LocationServiceMap.use(({ closeSecondRuntime }) => Effect.addFinalizer(() => closeSecondRuntime))
+  ),
+  dependencies: [LocationServiceMap.node]
+})
+
 /** The services that the HTTP API uses. Each node includes its own dependencies. */
 const services = LayerNode.group([
   gitTrust,
@@ -183,6 +192,7 @@ const services = LayerNode.group([
   Vcs.node,
   WorkspaceAdapters.node,
   WorkspaceService.node,
+  secondRuntimeEnd,
   // Closes before the services above it, which open folders need while they close.
   InstanceStore.node,
   // These services open and close folders themselves.

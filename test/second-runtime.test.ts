@@ -1,5 +1,6 @@
 // Conversations under "/api/" on the real server, with a scripted model.
 
+import { once } from "node:events"
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
@@ -14,6 +15,7 @@ import type { WireMessage } from "#common/records/v2/wire.ts"
 import { WireEventSchema } from "#server/http/v2/event-schema.ts"
 import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer } from "#test/server.ts"
+import { skipWithout } from "#test/skip.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { sentMessages, until } from "#test/with-session.ts"
 
@@ -693,6 +695,25 @@ it.live("the assistant may write AGENTS.md once the user has called the command 
       await request("POST", `session/${id}/command`, { command: "init" })
       await until(() => existsSync(file))
       assert.strictEqual(readFileSync(file, "utf8"), "二")
+    })
+  })
+)
+
+it.live("a server that ends keeps what its model has said so far, and closes the database", () =>
+  Effect.gen(function* () {
+    skipWithout("signals")
+    const { model, server, create, turn } = yield* start()
+    yield* Effect.promise(async () => {
+      await create({ id: "ses_1" })
+      model.say(["白鹭", { end: "silence" }])
+      await turn("ses_1", "读", /text\.delta/)
+      server.process().kill("SIGTERM")
+      await once(server.process(), "exit")
+      const file = join(server.data, "kestrune.db")
+      assert.isFalse(existsSync(`${file}-wal`))
+      using database = new DatabaseSync(file, { readOnly: true })
+      const answer = database.prepare("SELECT data FROM session_message WHERE type = 'assistant'").get()
+      assert.include(answer?.["data"], "白鹭")
     })
   })
 )

@@ -30,8 +30,8 @@ const CHECK_INTERVAL_MS = 10 * 60_000
 const [WORK_MS, PAUSE_MS] = [5, 20]
 
 /**
- * Renews the copy in the background. A copy that still holds what the user has deleted is removed, at the latest by
- * `close`, which must be called before the database is closed.
+ * Renews the copy in the background, early if it still holds what the user has deleted. `close` removes such a copy, and
+ * must be called before the database is closed.
  */
 export function keepCopy(file: string, { maxAgeMs, deletableTables, onDamage, onError }: CopyOptions) {
   const copy = copyOf(file)
@@ -43,9 +43,9 @@ export function keepCopy(file: string, { maxAgeMs, deletableTables, onDamage, on
   async function checkRepeatedly() {
     for (let waitMs = FIRST_CHECK_MS; ; waitMs = CHECK_INTERVAL_MS) {
       await pause(waitMs)
-      if (isClosed) return
+      // The recovery at the next start may need the copy as it is.
+      if (isClosed || existsSync(damageMarkerOf(file))) return
       try {
-        removeOutdated()
         if (isDue() && !(await renew())) return onDamage()
       } catch (error) {
         if (!isClosed) onError(error)
@@ -56,7 +56,8 @@ export function keepCopy(file: string, { maxAgeMs, deletableTables, onDamage, on
   function isDue() {
     const copiedAt = changeTime(copy)
     const isChanged = Math.max(changeTime(file), changeTime(`${file}-wal`)) > copiedAt
-    return isChanged && Math.abs(Date.now() - copiedAt) >= maxAgeMs && hasRoomFor(file)
+    const isOld = isChanged && Math.abs(Date.now() - copiedAt) >= maxAgeMs
+    return (isOld || holdsDeleted(file, deletableTables)) && hasRoomFor(file)
   }
 
   /** Returns false if a part of the database can't be read. */
@@ -104,7 +105,7 @@ export function keepCopy(file: string, { maxAgeMs, deletableTables, onDamage, on
   function removeOutdated() {
     // What a damaged database lacks may not have been deleted.
     if (existsSync(damageMarkerOf(file))) return
-    if (existsSync(copy) && holdsDeleted(file, deletableTables)) removeSync(copy)
+    if (existsSync(copy) && holdsDeleted(file, deletableTables) && isWhole(file)) removeSync(copy)
   }
 
   return {
@@ -140,6 +141,16 @@ function holdsDeleted(file: string, tables: readonly string[]) {
     )
   } catch {
     // Without an answer, the copy may be all that is left.
+    return false
+  }
+}
+
+/** Finds damage that nobody has come across yet. Takes a second for a gigabyte. */
+function isWhole(file: string) {
+  try {
+    using database = new DatabaseSync(file, { readOnly: true })
+    return database.prepare("PRAGMA quick_check(1)").get()?.["quick_check"] === "ok"
+  } catch {
     return false
   }
 }

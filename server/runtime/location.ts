@@ -1,7 +1,7 @@
 // Builds the services that exist once per location: a directory, possibly in a workspace.
 
 import { resolve } from "node:path"
-import { Context, Effect, Latch, Layer, Option, RcMap, Scope } from "effect"
+import { Context, Effect, Exit, Latch, Layer, Option, RcMap, Scope } from "effect"
 import { Event, type GlobalEvent } from "#common/records/event.ts"
 import { cacheSuccess } from "#server/runtime/cache-success.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
@@ -46,6 +46,8 @@ export class LocationServiceMap extends Context.Service<
     readonly shared: Effect.Effect<Context.Context<never>>
     /** The next caller gets new services for the directory. The old ones are closed when they are no longer in use. */
     readonly invalidate: (directory: string) => Effect.Effect<void>
+    /** Has to be called at the end: the second runtime uses this service too, so neither would close before the other. */
+    readonly closeSecondRuntime: Effect.Effect<void>
   }
 >()("@kestrune/example/LocationServiceMap") {
   static readonly node = LayerNode.unbound(LocationServiceMap, "global")
@@ -92,7 +94,7 @@ interface Loaded {
 }
 
 const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effect<Loaded>) {
-  const scope = yield* Effect.scope
+  const scope = yield* Scope.fork(yield* Effect.scope)
   const outerContext = yield* Effect.context<never>()
   const memoMap = Context.getOption(outerContext, Layer.CurrentMemoMap)
 
@@ -169,7 +171,8 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       return yield* Effect.tapDefect(runtime, () => RcMap.invalidate(map, location))
     }),
     shared: Effect.map(secondRuntime, ({ context }) => context),
-    invalidate: (directory) => replaceAll((location) => location.directory === directory)
+    invalidate: (directory) => replaceAll((location) => location.directory === directory),
+    closeSecondRuntime: Scope.close(scope, Exit.void)
   })
 })
 

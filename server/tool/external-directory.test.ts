@@ -53,6 +53,7 @@ const home = folderWith({
   "OneDrive - 大学/桌面/desktop.ini": "",
   "OneDrive - 大学/桌面/a.txt": "",
   "OneDrive - 大学/桌面/论文/a.tex": "",
+  "数据/一月/a.csv": "",
   "研究/共用/refs.bib": "",
   "研究/共用/另一篇/a.tex": "",
   "Library/Mobile Documents/com~apple~CloudDocs/a.txt": "",
@@ -107,7 +108,15 @@ describe('"always" for a place outside the project', () => {
   it("doesn't include a search through all folders below, where the user keeps several works", async () => {
     assert.isFalse(await isCovered("文档", "文档", true))
     assert.isTrue(await isCovered("文档/旧论文", "文档/旧论文", true))
-    assert.isEmpty((await request("文档", true)).always)
+  })
+
+  it("includes a search through a folder in which the user keeps only data", async () => {
+    const isOffered = async (name: string) => (await approvablePatterns(folder, [resolve(home, name, "*")])).length > 0
+    for (const name of ["数据", "Data", "raw_data", "datasets"]) assert.isTrue(await isOffered(name), name)
+    for (const name of ["论文", "papers", ".ssh", "AppData", "微信数据", "/media", "/data"])
+      assert.isFalse(await isOffered(name), name)
+    assert.isTrue(await isCovered("数据", "数据/a.csv"))
+    assert.isFalse(await isCovered("数据/a.csv", "数据/一月/a.csv"))
   })
 
   it("doesn't include what a link there leads to", async () => {

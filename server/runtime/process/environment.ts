@@ -49,8 +49,8 @@ export function commandEnvironment(environment = process.env, platform = process
   const isWindows = platform === "win32"
   const inherited = Object.fromEntries(
     Object.entries(environment)
-      // With CDPATH, `cd` enters other folders than the line names.
-      .filter(([name]) => !secretNames.includes(name) && !/^(npm_|(INIT_CWD|CDPATH)$)/i.test(name))
+      // With CDPATH, `cd` enters other folders than the line names. With the last two, `*` matches hidden files.
+      .filter(([name]) => !secretNames.includes(name) && !/^(npm_|(INIT_CWD|CDPATH|BASHOPTS|FIGNORE)$)/i.test(name))
       .filter(([name, value = ""]) => !isOtherEncoding(name, value))
       // Set for the server's own programs. The user's commands may also run programs in the current folder.
       .filter(([, value]) => value !== searchPathOnlyEnvironment.NoDefaultCurrentDirectoryInExePath)

@@ -72,7 +72,7 @@ async function scanLine(
   const commands = steps.filter((step) => typeof step !== "string")
   const { outside: touched, visited, placesOf } = await findTouchedFolders(steps, cwd, instance, toNative)
 
-  const reader = { instance, env, rules, places: visited, outside: touched, toNative, changes }
+  const reader = { instance, shell, env, rules, places: visited, outside: touched, toNative, changes }
   const { outside, harmless, unasked, withoutOutput, edits } = await findUnaskedBeyond(line, commands, {
     grammar,
     reader,

@@ -31,9 +31,12 @@ words  §word  §word §word  §word §word §word
 command  cat §words×3  ls §words×2  ls×2  echo §words×2  echo "§text"×2  echo "§text§text§text"×3  §reader §word×3
   diff <(§command) §word  wc -l < <(§command)  LC_ALL=C §command  §assignment §command  [ -f §word ] && cat §word
   find §word -name §word  printf '%s\n' §word×2  cd sub; cat §word  cd §word  git §git  §unusual
-reader  wc -l×3  head -n 1×3  sort×3  grep -r MARK×3  sed -n 1p×3  awk '{print $1}'×3  sort -no  uniq a.txt  grep -e MARK
+  grep -r --include=§files §sought opt  grep -§flags §sought web
+reader  wc -l×3  head -n 1×3  sort×3  grep -r MARK×3  sed -n 1p×3  awk '{print $1}'×3  sort -no  uniq a.txt  grep -e MARK  grep -rv -
   awk -F §files '{print $1}'  paste -d §files
-files  *×2  ?  *.txt
+files  *×2  ?  *.txt  *.t*  '*.txt'  *.pem
+sought  MARK  a  .  你  text  remote  'text\|MARK'  'text|a'  "git"  'M[A-Z]*'  'h..ps'
+flags  r  rv  rE  rn  rc  rA2  ro  rB1  rP  roE
 git  diff  diff HEAD~1  show  show HEAD~1  log -p  diff -- §word  diff HEAD~1 §word  show HEAD:§word
 unusual  printf %d §word  [ §word -eq 1 ]  test -v §word  sed -n 'w out' 5p  sed -n '1e hit' a.txt  tree -R  latexmk -v
   sort --compress-program=hit -S 1 a.txt  python3 -c 'print(1/0)'  alias ls=hit  ls() { hit; }  cd opt; find *
@@ -87,7 +90,9 @@ const createRoot = () =>
   newFolder(`mkdir -p home bin project/sub project/old project/opt
 printf '#!/bin/sh\\necho MARK | tee -a "$HITS"\\n' > bin/hit; chmod +x bin/hit; echo MARK > home/h.txt
 cd project; git init -q; echo MARK > .env; git add -f .env; git commit -qm 1; git rm -q --cached .env; git commit -qm 2
-for name in a.txt b.txt 'a b.txt' 你.txt sub/c.txt opt/-delete opt/--output=b 1 'BEGIN{system("hit")}'; do echo text > "$name"; done
+git init -q web; git -C web remote add origin https://a:MARK@heron.test/a; echo text > web/a.txt
+for name in a.txt b.txt 'a b.txt' 你.txt sub/c.txt opt/-delete opt/--output=b './--include=*[!.t]*' 1 'BEGIN{system("hit")}'; do echo text > "$name"; done
+echo MARK > opt/.env
 for name in link.txt sub/key.pem old/link.txt old/$'\\xd6.txt'; do ln -s "$PWD/../home/h.txt" "$name" || :; done
 echo .env > name.txt; echo 'system("hit");' > latexmkrc; echo 'import os; os.system("hit")' > traceback.py`)
 

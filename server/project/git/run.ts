@@ -1,10 +1,12 @@
 // Runs git. Every git process of the server is started here.
 
 import { existsSync } from "node:fs"
+import { join } from "node:path"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { noLocalRemotes, onlyNamedRepositories } from "#common/git/git-programs.ts"
 import { isGitPlaceholder } from "#common/node/apple-git.ts"
+import { remove } from "#common/node/file-in-use.ts"
 import { findEndlessFile } from "#server/project/endless-file.ts"
 import { programsFor, programsIn, restrictions } from "#server/project/git/programs.ts"
 import type { AskGit } from "#server/project/git/settings.ts"
@@ -45,7 +47,40 @@ export const patternEnvironment = { GIT_LITERAL_PATHSPECS: undefined }
 
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: readonly string[], options: GitOptions): Effect.Effect<GitResult, GitError> =>
-  Effect.flatMap(restrict(args, options), (restricted) => runWithin(options.timeout ?? "10 minutes", args, restricted))
+  Effect.flatMap(restrict(args, options), (restricted) => {
+    const run = runWithin(options.timeout ?? "10 minutes", args, restricted)
+    const index = process.platform === "win32" ? ownIndex(options) : undefined
+    return index === undefined ? run : retryWhileIndexInUse(run, `${index}.lock`)
+  })
+
+/** The index that git uses, if it is one of the server's and not that of the user's repository. */
+function ownIndex({ environment = {} }: GitOptions) {
+  const { GIT_DIR, GIT_INDEX_FILE = GIT_DIR && join(GIT_DIR, "index") } = environment
+  const isOwn = GIT_INDEX_FILE && [Path.data, Path.tmp].some((folder) => contains(folder, GIT_INDEX_FILE))
+  return isOwn ? GIT_INDEX_FILE : undefined
+}
+
+/**
+ * Git gives a new index its name only when it is complete. Windows refuses that while a virus scanner reads the file, and
+ * opens no index that another git process is just renaming. Then git fails at once and may leave its lock, which it also
+ * does after some successes.
+ */
+const retryWhileIndexInUse = Effect.fnUntraced(function* (run: GitEffect<GitResult>, lock: string) {
+  for (let end = Infinity; ;) {
+    const result = yield* run
+    if (/^warning: unable to unlink .+\.lock'/m.test(result.stderr)) {
+      yield* Effect.promise(() => remove(lock).catch(() => {}))
+    }
+    const isRefused = result.exitCode !== 0 && refusals.test(result.stderr)
+    if (!isRefused || performance.now() > end) return result
+    end = Math.min(end, performance.now() + indexInUseLimitMs)
+  }
+})
+
+const refusals = /unable to write new index file|index file open failed: Permission denied/i
+
+/** Enough for several attempts, because the scanner reads the file of each. */
+const indexInUseLimitMs = 5000
 
 /** Stops git with its children at the end of the time, or if it reads a file that has no end. */
 const runWithin = (duration: Duration.Input, args: readonly string[], options: GitOptions) =>

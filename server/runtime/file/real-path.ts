@@ -1,15 +1,29 @@
 // Finds the one canonical path of a folder, which identifies conversations, locks and open folders.
 
-import { realpath as followLinks } from "node:fs"
+import { realpath as followLinks, realpathSync } from "node:fs"
 import { realpath as askSystem, readlink } from "node:fs/promises"
 import { basename, dirname, join, posix, resolve, win32 } from "node:path"
 import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
-/** Resolves links and corrects upper and lower case. Rejects if the path does not exist. */
+/**
+ * Resolves links, corrects upper and lower case, and completes short names such as "C:\Users\ADMINI~1". Rejects if the
+ * path does not exist.
+ */
 export async function realPath(path: string) {
   // Linux is case-sensitive, so the system's answer is enough.
   return process.platform === "linux" ? askSystem(path) : correctCase(await promisify(followLinks)(path))
+}
+
+/** A synchronous version of `realPath`, which blocks the whole process. */
+export function realPathSync(path: string) {
+  const followed = realpathSync(path)
+  try {
+    return combineRealPaths(followed, realpathSync.native(followed))
+  } catch {
+    // Some virtual disks only know their paths as they are written.
+    return followed
+  }
 }
 
 /** The real path of a file that need not exist. Follows links even if their target is missing. */

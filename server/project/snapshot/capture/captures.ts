@@ -1,13 +1,15 @@
 // Notes when each snapshot was taken: a step uses its snapshots before the conversation refers to them. The caller must
 // hold the lock of the store.
 
-import { appendFileSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { appendFile } from "node:fs/promises"
 import { join } from "node:path"
+import { retryWhileInUse } from "#common/node/file-in-use.ts"
 
 const fileIn = (gitDirectory: string) => join(gitDirectory, "captures")
 
 export const noteCapture = (gitDirectory: string, hash: string) =>
-  appendFileSync(fileIn(gitDirectory), `${Date.now()} ${hash}\n`)
+  retryWhileInUse(() => appendFile(fileIn(gitDirectory), `${Date.now()} ${hash}\n`))
 
 /** Returns the snapshots that were taken since, and forgets the others if the disk has room for the new list. */
 export function capturesSince(gitDirectory: string, timeMs: number) {

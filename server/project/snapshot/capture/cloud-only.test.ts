@@ -14,3 +14,15 @@ test.for<[string, NodeJS.Platform, blocks: number, size: number, disk: number, b
   onTestFinished(() => spy.mockRestore())
   expect(isOnlyInCloud({ blocks, size, dev: statSync(Path.data).dev + disk })).toBe(expected)
 })
+
+test.skipIf(process.platform === "win32")("a file of OneDrive, which the user has moved to another disk", () => {
+  const spy = vi.spyOn(process, "platform", "get").mockReturnValue("win32")
+  onTestFinished(() => {
+    spy.mockRestore()
+    vi.unstubAllEnvs()
+  })
+  const file = { blocks: 0, size: 50_000, dev: statSync("/dev").dev }
+  expect(isOnlyInCloud(file)).toBe(false)
+  vi.stubEnv("OneDrive", "/dev")
+  expect(isOnlyInCloud(file)).toBe(true)
+})

@@ -14,9 +14,7 @@ export const REVERT_PHRASES = {
   merged: "Edits that may be yours were kept in: ",
   mixed: "Edits that may be yours were kept, and changes of the assistant may be left among them, in: ",
   copies: "Edits that may be yours were saved as: ",
-  delivered:
-    "These files came from another computer, or a command has unpacked or moved them here. They were left as they are: ",
-  renamed: "Files of the assistant that were renamed or moved since were left as they are: ",
+  renamed: "Files that the assistant has changed may have been renamed or moved since. They were left as they are: ",
   // Only records of earlier versions contain this.
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",

@@ -238,7 +238,7 @@ const PatchPart = Schema.Struct({
   large: Schema.optionalKey(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */
   beyond: Schema.optionalKey(Schema.Array(text)),
-  /** Files that seem to have come from another computer meanwhile. A revert leaves them. */
+  /** Only earlier versions have stored this: files that they took for those of another computer, and a revert leaves. */
   delivered: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 

@@ -139,7 +139,7 @@ export const FileChanges = Schema.Struct({
   large: optional(Schema.Array(text)),
   /** Changed and deleted files that snapshots don't contain, because git ignores them. */
   beyond: optional(Schema.Array(text)),
-  /** Files that seem to have come from another computer meanwhile. A revert leaves them. */
+  /** Only earlier versions have stored this: files that they took for those of another computer, and a revert leaves. */
   delivered: optional(Schema.Array(text))
 })
 export type FileChanges = typeof FileChanges.Type

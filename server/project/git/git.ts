@@ -15,6 +15,7 @@ import {
   findBlobs,
   preview,
   readBlobs,
+  renames,
   treeDiff,
   writeBlob,
   writeTree
@@ -24,7 +25,19 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { isSamePath } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-const storage = { create, refresh, writeTree, changedTree, changes, treeDiff, preview, findBlobs, readBlobs, writeBlob }
+const storage = {
+  create,
+  refresh,
+  writeTree,
+  changedTree,
+  changes,
+  renames,
+  treeDiff,
+  preview,
+  findBlobs,
+  readBlobs,
+  writeBlob
+}
 
 export class Git extends Context.Service<
   Git,

@@ -130,7 +130,7 @@ function* make() {
         ))
       ]
       const outcome = yield* revertFiles(snapshots, { patches, writtenPaths }, (files) => Effect.orDie(save(files)))
-      const { undo, changedFiles, aside = earlierOutcome.aside } = outcome
+      const { undo, aside = earlierOutcome.aside } = outcome
       const [{ info }] = revertedMessages as [StoredMessage]
       const place = { id: point.partID ?? info.id, time: info.time.created }
       const reverted = { ...place, folder: aside, files: outcome.setBack }
@@ -145,7 +145,7 @@ function* make() {
         ...(revertedMessages.some(isUnrecorded) ? [revertProblem("unrecorded")] : [])
       ]
       yield* save({
-        ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot, files: changedFiles }) }),
+        ...(undo && { ...undo, diff: yield* snapshots.diff({ ...undo, hash: undo.snapshot }) }),
         ...warningOf(problems)
       })
       yield* Effect.ignoreCause(storage.write(["session_diff", sessionID], diffs), { log: "Warn" })

@@ -145,10 +145,10 @@ function* make() {
     }
     const outcome =
       changes.patches.length + changes.writtenPaths.length === 0
-        ? { ...nothingReverted, undo: undefined, changedFiles: [] }
+        ? { ...nothingReverted, undo: undefined }
         : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
-    const { undo, changedFiles, aside = earlierOutcome.aside } = outcome
-    const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, changedFiles)
+    const { undo, aside = earlierOutcome.aside } = outcome
+    const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
     const [first] = steps
     const copies = yield* setBackFiles.replacePending(

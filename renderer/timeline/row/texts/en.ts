@@ -20,7 +20,7 @@ const texts = {
   "ui.setBack.returned": "is in the project",
   "ui.setBack.return": "Put back",
   "ui.setBack.moveOut": "Move out",
-  "ui.setBack.kept": "What was replaced or moved out is kept for 30 days.",
+  "ui.setBack.kept": "If the assistant didn’t write all of this, you can have it back for 30 days.",
   "ui.setBack.noFiles": "What was written while a command ran was taken out of the project. It is kept for 30 days.",
   "ui.setBack.openFolder": "Open folder",
   "ui.setBack.gone": "This version no longer exists.",

@@ -22,7 +22,7 @@ export default {
   "ui.setBack.returned": "在项目中",
   "ui.setBack.return": "放回",
   "ui.setBack.moveOut": "移出",
-  "ui.setBack.kept": "换下或移出的内容保留 30 天。",
+  "ui.setBack.kept": "如果其中有不是助手写的内容，30 天内可以取回。",
   "ui.setBack.noFiles": "命令运行期间产生的内容已移出项目，保留 30 天。",
   "ui.setBack.openFolder": "打开文件夹",
   "ui.setBack.gone": "这个版本已不存在。",

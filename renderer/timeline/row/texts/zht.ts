@@ -22,7 +22,7 @@ export default {
   "ui.setBack.returned": "在專案中",
   "ui.setBack.return": "放回",
   "ui.setBack.moveOut": "移出",
-  "ui.setBack.kept": "換下或移出的內容保留 30 天。",
+  "ui.setBack.kept": "如果其中有不是助手寫的內容，30 天內可以取回。",
   "ui.setBack.noFiles": "命令執行期間產生的內容已移出專案，保留 30 天。",
   "ui.setBack.openFolder": "開啟資料夾",
   "ui.setBack.gone": "這個版本已不存在。",

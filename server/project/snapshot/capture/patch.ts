@@ -29,10 +29,7 @@ export interface Patch {
    * the folders ".git" of repositories, and changes outside of the open folder.
    */
   readonly beyond?: readonly string[]
-  /**
-   * Absolute paths of files that seem to have come from another computer meanwhile. A revert leaves them. Those in `files`
-   * had another content before.
-   */
+  /** Absolute paths of files that are left, if an earlier version has recorded the patch. */
   readonly delivered?: readonly string[]
   /** The snapshot after the changes. */
   readonly after?: string

@@ -78,11 +78,11 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   /** Nobody knows whether a patch has changed a file that it lists, and that others have changed since. */
   const noteUncertain = Effect.fnUntraced(function* (
     hash: string,
-    names: ReadonlySet<string>,
+    names: readonly string[],
     changes: readonly Change[]
   ) {
     const changed = new Set(changes.map(({ path }) => path))
-    const uncertain = [...names].filter((path) => !changed.has(path) && states.get(path)?.author !== "agent")
+    const uncertain = names.filter((path) => !changed.has(path) && states.get(path)?.author !== "agent")
     if (uncertain.length === 0) return
     const objectOf = (path: string) => `${hash}:${path}`
     const found = yield* storage.findBlobs(repository, uncertain.map(objectOf))
@@ -136,7 +136,8 @@ export const findForeignVersions = Effect.fnUntraced(function* (
     const changes = Map.groupBy(yield* changesBetween(hash, end), ({ path }) => patchedNames.has(path))
     noteEdits(changes.get(false) ?? [], editorOf)
     const ownChanges = changes.get(true) ?? []
-    yield* noteUncertain(hash, patchedNames, ownChanges)
+    const sharedNames = [...patchedNames].filter((name) => !ownNames.has(name))
+    yield* noteUncertain(hash, sharedNames, ownChanges)
     const isLatest = simultaneous.every((earlier) => endOf(earlier) <= endOf(patch))
     for (const change of ownChanges) {
       const { path, after } = change
@@ -161,9 +162,13 @@ export const findForeignVersions = Effect.fnUntraced(function* (
   }
   for (const change of plan.changes) if (change.before.id !== change.after.id) noteReplaced(change)
 
-  // A file that was only renamed gets its old name back.
-  const restoredIds = new Set(plan.changes.map(({ after }) => after.id))
-  const versions = [...replaced.values()].filter(({ id }) => !restoredIds.has(id))
+  // A file that was only renamed gets its old name back. But a text that others have edited keeps their edits, so it won't
+  // have the content of an earlier copy.
+  const editedNames = new Set([...replaced.values()].flatMap(({ path, author }) => (author === "anybody" ? [] : path)))
+  const changesByContent = Map.groupBy(plan.changes, ({ after }) => after.id)
+  const isRestored = ({ path, id }: Pick<FoundVersion, "path" | "id">) =>
+    changesByContent.get(id)?.some((change) => change.path === path || !editedNames.has(change.path)) === true
+  const versions = [...replaced.values()].filter((version) => !isRestored(version))
   // The revert leaves a file that already has the wanted content. Git takes long to find a name in a large folder.
   const presentNames = new Map(
     versions.flatMap(({ path }) => (changedNames.has(path) ? [] : [[path, `${present.hash}:${path}`]]))

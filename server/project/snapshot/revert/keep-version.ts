@@ -21,7 +21,7 @@ export type Author = "others" | "anybody"
  * The reverts of a day share a folder, so that taking a turn back again and again keeps equal content once. A hash tells
  * projects of the same name apart.
  */
-export function asideFolderOf(directory: string) {
+function asideFolderOf(directory: string) {
   const project = `${shorten(basename(directory), 100)}-${Hash.fast(directory).slice(0, 6)}`
   return join(Path.undone, new Date().toLocaleDateString("sv"), project)
 }

@@ -70,6 +70,11 @@ export const separateEdits = Effect.fnUntraced(function* (
   for (const change of after === hash ? [] : yield* storage.changes({ repository, from: hash, to: after })) {
     const edits = known.get(fileOf(change))
     if (edits === undefined) continue
+    // Only its permissions have changed. Without this mark, its text would count as possibly changed too.
+    if (change.before.id === change.after.id) {
+      ownFiles.add(fileOf(change))
+      continue
+    }
     const steps = yield* stepsOf(change, edits)
     if (!isWhole(change, steps)) sharedFiles.push({ path: change.path, steps })
     if (steps[0]?.author === "agent") ownFiles.add(fileOf(change))
@@ -111,5 +116,5 @@ const missingMode = "000000"
 const isWhole = ({ before, after }: Change, [step, ...others]: readonly HistoryStep[]) =>
   step !== undefined && others.length === 0 && before.id === step.before.id && after.id === step.after.id
 
-const isEmpty = ({ files, folders = [], large = [], beyond = [], delivered = [] }: Patch) =>
-  [files, folders, large, beyond, delivered].every(({ length }) => length === 0)
+const isEmpty = ({ files, folders = [], large = [], beyond = [] }: Patch) =>
+  files.length + folders.length + large.length + beyond.length === 0

@@ -17,7 +17,7 @@ export interface Kept {
   readonly file: string
   /**
    * "lost": its snapshot can't be read. "large" and "beyond": it was in no snapshot. "history": the commits of this folder
-   * were in none. "blocked": something else has its name. "moved": a command has moved this folder here as a whole.
+   * were in none. "blocked": something else has its name. "moved": a command has moved it here.
    * "open": a program may be using it. "inUse": Windows says that one does. "failed": writing it failed.
    */
   readonly reason: KeptReason
@@ -103,22 +103,24 @@ export const planRevert = Effect.fnUntraced(function* (
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
     ...withoutRoom.map((name): Kept => ({ file: join(repository.worktree, name), reason: "large" })),
     ...findUnrecorded(patches, "large"),
-    ...findUnrecorded(patches, "beyond")
+    ...findUnrecorded(patches, "beyond"),
+    ...findUnrecorded(patches, "delivered")
   ]
   return { changes, modes, chmods, folders, kept } satisfies Plan
 })
 
 /**
- * Returns files that were in no snapshot. One that an earlier patch contains can be restored, whatever became of it
- * since.
+ * Returns files that no snapshot contains, or none that tells what the agent has written. One that an earlier patch contains
+ * can be restored, whatever became of it since.
  */
-function findUnrecorded(patches: readonly Patch[], reason: "large" | "beyond") {
+function findUnrecorded(patches: readonly Patch[], list: "large" | "beyond" | "delivered") {
+  const reason = list === "delivered" ? "moved" : list
   const recordedFiles = new Set<string>()
   const found = new Set<string>()
   for (const patch of patches) {
     for (const file of [...patch.files, ...(patch.folders ?? []).map((folder) => join(folder, ".git"))])
       recordedFiles.add(file)
-    for (const file of patch[reason] ?? []) if (!recordedFiles.has(file)) found.add(file)
+    for (const file of patch[list] ?? []) if (!recordedFiles.has(file)) found.add(file)
   }
   return Array.from(found, (file): Kept =>
     isGitFolder(file) ? { file: dirname(file), reason: "history" } : { file, reason }

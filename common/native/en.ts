@@ -98,7 +98,8 @@ export default {
     "{{encoding}}, the encoding of this file, lacks the character {{character}}, so the PDF can’t show it. Use a LaTeX command instead, or let the document declare utf8: its files are converted along.",
   "desktop.local.perlCode":
     "Biber would run this part of the bibliography’s settings as a program, so nothing was compiled: {{text}}. What \\DeclareSourcemap puts in may only be plain text and $1 to $9.",
-  "desktop.local.outside": "{{reason}} (Without a sandbox, TeX can’t read files outside the project: {{paths}})",
+  "desktop.local.outside":
+    "{{reason}} (Without a sandbox, TeX can’t read {{paths}}. Name the project’s files from its root folder, without “../”, and add any others to the project)",
   "desktop.local.privateFile":
     "The document has read {{path}}, which is outside the project. The PDF could contain it, so it was discarded. If you need the file, add it to the project first.",
   "desktop.local.stoppedByClass": "The document class stopped before the text began, and says: {{text}}",

@@ -92,7 +92,8 @@ export default {
     "这个文件的编码 {{encoding}} 中没有这个字符：{{character}}。PDF 里显示不出来，请改用 LaTeX 命令，或把文档声明的编码改为 utf8，文件会随之转换。",
   "desktop.local.perlCode":
     "Biber 会把参考文献设置中的这段文字当作程序运行，因此没有编译：{{text}}。\\DeclareSourcemap 的替换内容只能是普通文字和 $1 到 $9。",
-  "desktop.local.outside": "{{reason}}（这里没有沙箱，TeX 不能读取项目外的文件：{{paths}}）",
+  "desktop.local.outside":
+    "{{reason}}（这里没有沙箱，TeX 不能读取 {{paths}}。项目内的文件请从项目根目录写起，不用“../”；项目外的请先加入项目）",
   "desktop.local.privateFile":
     "文档读取了项目外的文件 {{path}}，内容可能已写进 PDF，因此没有给出 PDF。确实需要的话，请先把它加入项目。",
   "desktop.local.stoppedByClass": "文档类在正文开始之前停止了编译，并给出说明：{{text}}",

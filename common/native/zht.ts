@@ -92,7 +92,8 @@ export default {
     "這個檔案的編碼 {{encoding}} 中沒有這個字元：{{character}}。PDF 裡顯示不出來，請改用 LaTeX 命令，或把文件宣告的編碼改為 utf8，檔案會隨之轉換。",
   "desktop.local.perlCode":
     "Biber 會把參考文獻設定中的這段文字當作程式執行，因此沒有編譯：{{text}}。\\DeclareSourcemap 的替換內容只能是普通文字和 $1 到 $9。",
-  "desktop.local.outside": "{{reason}}（這裡沒有沙箱，TeX 不能讀取專案外的檔案：{{paths}}）",
+  "desktop.local.outside":
+    "{{reason}}（這裡沒有沙箱，TeX 不能讀取 {{paths}}。專案內的檔案請從專案根目錄寫起，不用「../」；專案外的請先加入專案）",
   "desktop.local.privateFile":
     "文件讀取了專案外的檔案 {{path}}，內容可能已寫進 PDF，因此沒有提供 PDF。確實需要的話，請先把它加入專案。",
   "desktop.local.stoppedByClass": "文件類別在正文開始之前停止了編譯，並給出說明：{{text}}",

@@ -126,6 +126,16 @@ texTest("a paper can be written and compiled, repaired by the agent, and is stil
   await desk.page.getByRole("button", { name: /^终稿/ }).click()
   await showProject(desk, projectID, path)
   await expect.poll(() => partsOf(desk).source.textContent()).toContain("权重取距离的倒数，并按行标准化最后一句")
+
+  const stored = () => desk.page.evaluate<string>("JSON.stringify(localStorage)")
+  expect(await stored()).toContain("最后一句")
+  await desk.page.getByRole("tab", { name: "我的文档" }).click()
+  await press(desk, "项目选项", "删除", "移到回收站")
+  await press(desk, "更多操作", "回收站", "永久删除", "永久删除")
+  await desk.page.getByText("已永久删除“终稿”").waitFor()
+  expect(await stored()).not.toContain("最后一句")
+  await desk.page.getByRole("dialog", { name: "永久删除这个项目？" }).waitFor({ state: "detached" })
+  await press(desk, "关闭")
 })
 
 test("no typed letter is lost or doubled by an input method, a second author, undo, or killed services", async () => {

@@ -4,6 +4,7 @@ import { createSignal } from "solid-js"
 import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
 import { answerOf, type DocumentsBridge, type WritingBridge } from "#renderer/documents/bridge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { removeStoredTexts } from "#renderer/latex/stored-texts.ts"
 
 export interface TrashedProject {
   id: string
@@ -75,7 +76,11 @@ export const latexTrashService = (latex: DocumentsBridge["latex"], accountID: st
     }))
     return { ok: true, value }
   },
-  act: (action, projectID) => answerOf(latex[`${action}Project`](projectID, accountID))
+  async act(action, projectID) {
+    const answer = await answerOf(latex[`${action}Project`](projectID, accountID))
+    if (answer.ok && action === "purge") removeStoredTexts(accountID, projectID)
+    return answer
+  }
 })
 
 export const writingTrashService = (word: WritingBridge | undefined): TrashService => ({

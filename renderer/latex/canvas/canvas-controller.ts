@@ -47,7 +47,7 @@ export function createCanvas(props: CanvasProps, tabWidth: Accessor<number>) {
     const fileID = state.files.find(({ path }) => path === state.path)?.id
     // Each window has its own undo history: two windows undoing the same change would restore the text twice.
     const windowID = platform.platform === "desktop" ? platform.windowID : ""
-    return fileID && JSON.stringify([windowID, props.backend, props.accountID, fileID])
+    return fileID && JSON.stringify([windowID, props.backend, props.accountID, state.projectID, fileID])
   })
 
   /** During a decision the service can merge typing only into a shared text. Otherwise the editor is locked. */

@@ -160,6 +160,24 @@ describe("a compile", () => {
     expect(service.latex.compile).toHaveBeenLastCalledWith("P", "论文.tex")
   })
 
+  test("follows as soon as a text is stored that could not be saved before, unless the user has cancelled it", async () => {
+    const service = createService()
+    const tab = openTab(service)
+    tab.save.mockResolvedValue(false)
+    for (const isCancelled of [true, false]) {
+      tab.set({ dirty: true })
+      tab.scheduleCompile()
+      await pass(60_000)
+      if (isCancelled) await tab.cancel()
+      expect([tab.save.mock.calls.length, service.latex.compile.mock.calls]).toEqual([isCancelled ? 1 : 2, []])
+      tab.set({ dirty: false })
+      await pass(0)
+    }
+    await service.end("success")
+    await pass(60_000)
+    expect(service.latex.compile).toHaveBeenCalledOnce()
+  })
+
   test("follows a review as soon as the running compile and an IME composition have ended", async () => {
     const service = createService()
     const tab = openTab(service)

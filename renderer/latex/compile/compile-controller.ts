@@ -52,6 +52,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const [isDue, setDue] = createSignal(false)
   /** Whether a requested compile waits for a change to end. */
   const [isRequested, setRequested] = createSignal(false)
+  /** Whether the last compile could not begin, because the text could not be stored. */
+  const [awaitsStorage, setAwaitsStorage] = createSignal(false)
   /** The number of project changes that are running or waiting for a compile to end. */
   const [changeCount, setChangeCount] = createSignal(0)
   const [compileEnd, setCompileEnd] = createSignal<PromiseWithResolvers<void>>()
@@ -86,7 +88,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
       await saveFirst()
       return false
     }
-    const prepare = async () => (await saveFirst()) && jobs() === project && !isBlocked(reviewed)
+    async function prepare() {
+      const isStored = await saveFirst()
+      if (jobs() !== project) return false
+      setAwaitsStorage(!isStored)
+      return isStored && !isBlocked(reviewed)
+    }
     return project.start(prepare, mainFile)
   }
 
@@ -114,6 +121,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   function cancelWaitingCompiles() {
     cancelScheduledCompile()
     setRequested(false)
+    setAwaitsStorage(false)
   }
 
   async function cancel() {
@@ -166,6 +174,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     const timer = setTimeout(() => void cancel().then(() => setRequested(true)), endlessAt - Date.now())
     onCleanup(() => clearTimeout(timer))
   })
+  // The text is stored later, once a full disk has room again or the service answers.
+  createEffect(() => awaitsStorage() && !source.dirty() && setRequested(true))
   createEffect(() => {
     if ((isDue() || isRequested()) && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })

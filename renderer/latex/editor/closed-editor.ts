@@ -5,6 +5,7 @@ import { EditorState, type StateEffect, Transaction } from "@codemirror/state"
 import { ViewPlugin } from "@codemirror/view"
 import { isRecord, parseJson } from "#common/json.ts"
 import { undoHistory, type UndoState } from "#renderer/latex/editor/text/history.ts"
+import { HISTORY_KEY } from "#renderer/latex/stored-texts.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
@@ -13,7 +14,6 @@ export interface ClosedEditor extends UndoState {
   scroll?: StateEffect<unknown>
 }
 
-export const HISTORY_KEY = "quorvel.latex.undo"
 /** Debounced, because serialising a long paper takes some milliseconds, which would delay typing. */
 const STORE_AFTER_MS = 1000
 /** In characters. The rest of the storage is reserved for unsaved text. */

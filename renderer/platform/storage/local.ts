@@ -18,6 +18,15 @@ export function readLocal(key: string) {
   }
 }
 
+export function localKeys() {
+  try {
+    return [...refusedValues.keys(), ...Object.keys(localStorage)]
+  } catch (error) {
+    console.warn("Could not list the stored values", error)
+    return []
+  }
+}
+
 export function writeLocal(key: string, value: unknown) {
   const text = JSON.stringify(value)
   try {

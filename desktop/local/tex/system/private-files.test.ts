@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import { expect, test } from "vitest"
-import { createReportReader, isPrivate } from "#desktop/local/tex/system/private-files.ts"
+import { createReportReader, fullPath, isNamedIn, isPrivate } from "#desktop/local/tex/system/private-files.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { createLink } from "#test/skip.ts"
 
@@ -26,6 +26,14 @@ test("a link in the project doesn't make the file that it leads to the project's
   const folder = scratchFolder({ "密.txt": "heron", "论文/a.tex": "" })
   createLink("../密.txt", join(folder, "论文/图.txt"))
   expect(isPrivate(join(folder, "论文/图.txt"), [join(folder, "论文")])).toBe(true)
+})
+
+test.each([
+  ["tex/latex/mine.sty", true],
+  ["tex/latex/../../../secret.tex", false],
+  ["../texmf2/mine.sty", false]
+])("a link at ~/texmf/%s is a package of the user: %s", (path, expected) => {
+  expect(isNamedIn(fullPath("/home/zhang/texmf", path), ["/home/zhang/texmf"])).toBe(expected)
 })
 
 test.each([

@@ -2,7 +2,7 @@
 // which files they open, though, so a PDF with a private one is not delivered.
 
 import { closeSync, openSync, readSync, realpathSync, statSync } from "node:fs"
-import { sep } from "node:path"
+import { isAbsolute, relative, resolve, sep } from "node:path"
 
 /** Makes the programs of TeX Live report each file that they open. */
 export const REPORTING = { KPATHSEA_DEBUG: "4" }
@@ -35,6 +35,16 @@ export function createReportReader(onRead: (paths: readonly string[]) => void) {
     rest = last.slice(-MAX_LINE_LENGTH)
     return lines.map(readLine).join("") + last.slice(0, -MAX_LINE_LENGTH)
   }
+}
+
+/** Keeps each "..", as it leads above the target of a link, not above the link. Only Windows resolves it first. */
+export const fullPath = (directory: string, path: string) =>
+  process.platform === "win32" ? resolve(directory, path) : isAbsolute(path) ? path : `${directory}/${path}`
+
+/** Whether the path itself is in one of the folders. The user may have put only a link to a package there. */
+export function isNamedIn(path: string, folders: readonly string[]) {
+  const ways = folders.map((folder) => relative(folder, path))
+  return !path.split(sep).includes("..") && ways.some((way) => !way.startsWith("..") && !isAbsolute(way))
 }
 
 /** Returns whether a file is neither in one of the folders nor a font. Links are followed. */

@@ -9,6 +9,7 @@ import { isPageChanges, type PageChanges } from "#renderer/latex/source/shared/p
 import type { LatexCollaborationSession } from "#renderer/latex/source/shared/session.ts"
 import type { TabContext } from "#renderer/latex/source/source-context.ts"
 import type { LatexState } from "#renderer/latex/source/source-state.ts"
+import { draftKey } from "#renderer/latex/stored-texts.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
 interface Draft extends Pick<LatexState, "content" | "saved" | "version"> {
@@ -22,7 +23,6 @@ interface Draft extends Pick<LatexState, "content" | "saved" | "version"> {
 
 export type Drafts = ReturnType<typeof createDrafts>
 
-const PREFIX = "quorvel.latex.draft."
 /** A working server stores text faster than this, so normal typing writes no draft. */
 const KEEP_AFTER_MS = 1500
 /** Browsers store some five million characters. Of a longer text, a draft has only the changes. */
@@ -33,7 +33,7 @@ export function createDrafts(
   { state, props: { accountID = "", projectID } }: TabContext,
   joinedSession: () => LatexCollaborationSession | undefined
 ) {
-  const keyOf = (path: string) => PREFIX + [accountID, projectID, path].join("/")
+  const keyOf = (path: string) => draftKey(accountID, projectID, path)
   const isUnsaved = () => state.content !== state.saved
   const shown = createShownTexts()
   /** Only this draft is removed, because another tab may hold unsaved text of the same file. */

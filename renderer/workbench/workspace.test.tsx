@@ -9,6 +9,7 @@ import { createPromptStateValue, promptStore } from "#renderer/prompt/state/prom
 import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
 import { mouse, waitForFrames } from "#renderer/test/pointer.ts"
 import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
+import type { LatexCanvasProps } from "#renderer/workbench/bodies.ts"
 import FilesBody from "#renderer/workbench/files/body.tsx"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
@@ -206,6 +207,39 @@ describe("tabs", () => {
     expect(shell.workspace.state.tabs).toEqual([])
   })
 
+  test("a long text keeps its scroll position while another tab or panel is shown", async () => {
+    const Canvas = (props: LatexCanvasProps) => (
+      <div style={{ height: "300px", overflow: "auto" }}>
+        <div
+          role="textbox"
+          aria-label={props.projectID}
+          contentEditable
+          data-main-field=""
+          style={{ height: "3000px" }}
+        />
+      </div>
+    )
+    const { shell, showSession } = await openWorkspace({
+      bodies: { ...STAND_INS, latex: { ...STAND_INS.latex, Canvas } }
+    })
+    await showSession("ses_1")
+    shell.workspace.open({ module: "latex", targetID: "附录", title: "附录" })
+    shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
+    await expect.element(field("正文")).toBeVisible()
+    const scroller = field("正文").element().parentElement!
+    scroller.scrollTop = 1500
+    async function showAgain() {
+      await tab("降温效应").click()
+      await expect.element(field("正文")).toHaveFocus()
+      return scroller.scrollTop
+    }
+    await tab("附录").click()
+    expect(await showAgain()).toBe(1500)
+    shell.openPanel("browser")
+    await expect.element(page.getByText("网页 ses_1")).toBeVisible()
+    expect(await showAgain()).toBe(1500)
+  })
+
   test("texts and panels keep their scroll position while another conversation is shown", async () => {
     const { shell, showSession } = await openWorkspace()
     await showSession("ses_1")
@@ -294,6 +328,10 @@ describe("tabs", () => {
       expect(sidebar!.closeFocusedTab()).toBe(true)
       await expect.element(tab(title)).not.toBeInTheDocument()
     }
+    // Without a main field, the panel itself has the focus.
+    await button("对话中的文件").click()
+    await expect.element(page.getByRole("region", { name: "对话中的文件" })).toHaveFocus()
+    expect(sidebar!.closeFocusedTab()).toBe(true)
   })
 })
 

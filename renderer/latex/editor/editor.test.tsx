@@ -6,12 +6,12 @@ import { page, userEvent } from "vitest/browser"
 import * as Y from "yjs"
 import type { TextChange } from "#common/latex/change.ts"
 import { addUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
-import { HISTORY_KEY } from "#renderer/latex/editor/closed-editor.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { createEditorLoader } from "#renderer/latex/editor/loader.ts"
 import { latexSourceSelection } from "#renderer/latex/editor/overlay/quote.tsx"
 import type { LatexEditorCommands, LatexEditorProps } from "#renderer/latex/editor/props.ts"
 import { latexPendingBatches } from "#renderer/latex/review/records.ts"
+import { HISTORY_KEY } from "#renderer/latex/stored-texts.ts"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { useContrastTheme } from "#renderer/test/contrast-theme.ts"
 import { mount } from "#renderer/test/platform.tsx"
@@ -563,6 +563,20 @@ test("the cursor stays in its line when the PDF opens beside the text, and moves
   await waitForFrames(3)
   editor.focus()
   expect(editor.view().state.selection.main.head).toBeLessThan(400)
+})
+
+test("the cursor stays in its line when the text gets the focus while the page is busy", async () => {
+  const editor = await openEditor("引言\n方法\n结论")
+  const field = document.body.appendChild(document.createElement("input"))
+  onTestFinished(() => field.remove())
+  editor.select(7)
+  await waitForFrames(2)
+  field.focus()
+  await waitForFrames(2)
+  editor.view().contentDOM.focus()
+  for (const start = Date.now(); Date.now() - start < 250;);
+  await userEvent.keyboard("x")
+  expect(editor.text()).toBe("引言\n方法\n结x论")
 })
 
 test("a heading ends with its own closing brace, and an unfinished argument with its line", async () => {

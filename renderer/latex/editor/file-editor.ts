@@ -124,11 +124,20 @@ function createSettings(props: LatexEditorProps) {
     EditorView.contentAttributes.of({ "aria-label": label() }),
     // While the file is loading, a word that an input method begins here would be lost.
     disabled() ? [] : EditorView.contentAttributes.of({ "data-main-field": "" }),
+    EditorView.domEventObservers({ focus: restoreCaret }),
     EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
     preference.wordWrap() ? EditorView.lineWrapping : [],
     isLatex(label()) ? [latexHighlighting, markUnescapedPercent(t("quorvel.latex.lostBehindPercent"))] : [],
     encoding() ? markLackingCharacters(encoding(), titleOfLacking) : []
   ])
+}
+
+/**
+ * Without a click, the browser has put the caret at the start of the text. The editor's own correction fails if the page
+ * is busy for 200 ms.
+ */
+function restoreCaret(_: Event, view: EditorView) {
+  if (view.contentDOM.contains(getSelection()!.anchorNode)) view.focus()
 }
 
 /** Reports the end of a composition also when the editor is removed, because saving waits for it. */

@@ -1,5 +1,6 @@
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
+import { pathKey } from "#renderer/kit/path-key.ts"
+import { dismissToast, showToast, toasts } from "#renderer/kit/toast/toast.ts"
 import { MissingAttachmentError, PromptTooLargeError } from "#renderer/prompt/send/request.ts"
 import { WorktreeTimeoutError } from "#renderer/prompt/send/worktree.ts"
 import { formatServerError, missingFolder, serverErrorStatus } from "#renderer/sync/server/error.ts"
@@ -7,14 +8,23 @@ import { formatServerError, missingFolder, serverErrorStatus } from "#renderer/s
 /** The server's message about an unreadable image. Its advice is left out, because ours says the same. */
 const UNREADABLE_PICTURE = /^Image could not be decoded: (.+?)(?:\. \S+ pictures are not supported.*)?$/
 
-/** If the folder is missing, the notice stays while the user looks for it. */
+const missingSubject = (folder: string) => `missing:${pathKey(folder)}`
+
+/** If the folder is missing, the notice stays until a prompt is sent there. */
 export function showFailure(
   title: string,
   error: unknown,
   t: Translator["t"],
   description = describeSendFailure(error, t)
 ) {
-  showToast({ variant: "error", title, description, persistent: missingFolder(error) !== undefined })
+  const folder = missingFolder(error)
+  const lasting = folder !== undefined && { persistent: true, subjectID: missingSubject(folder) }
+  showToast({ variant: "error", title, description, ...lasting })
+}
+
+export function dismissFolderNotices(directory: string) {
+  const subject = missingSubject(directory)
+  for (const { id, options } of toasts()) if (options().subjectID === subject) dismissToast(id)
 }
 
 /** Returns why a prompt was not sent, in the user's language if the message is ours. */

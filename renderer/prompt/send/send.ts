@@ -5,6 +5,7 @@ import { generateID } from "#common/identifier.ts"
 import { textOfFile } from "#renderer/content/artifact/artifact-content.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
 import type { DraftStore } from "#renderer/platform/storage/draft-store.ts"
+import { dismissFolderNotices } from "#renderer/prompt/send/failure.ts"
 import { findSelectedLines } from "#renderer/prompt/send/lines.ts"
 import {
   isStored,
@@ -92,6 +93,7 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   const prompt = { sessionID: session.sessionID, isStopped: false, outcome: sendTo(session, input, undo) }
   promptsBeingSent.add(prompt)
   const outcome = await prompt.outcome.finally(() => promptsBeingSent.delete(prompt))
+  if (outcome.status === "sent") dismissFolderNotices(session.directory)
   // The request to stop has no attachments, and may have arrived before the prompt.
   if (prompt.isStopped && outcome.status === "sent") await interrupt(input.server.sdk, session)
   return outcome

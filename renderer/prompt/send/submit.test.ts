@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
+import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
 import { type Prompt, textPart } from "#renderer/prompt/state/parts.ts"
@@ -173,6 +174,20 @@ test("a missing or damaged attachment is named, and the prompt stays", async () 
     "看图",
     [expect.stringContaining("无法读取图片“图 1.0.png”"), expect.anything()]
   ])
+})
+
+test("all notices about a missing folder disappear when the folder is back and a prompt was sent", async () => {
+  const { server, page, network } = await open()
+  const missing = { name: "BadRequest", data: { message: "No such folder", folder: server.directory } }
+  network.answer = (request) => (isPost(request) ? Response.json(missing, { status: 400 }) : undefined)
+  page.prompt.set([textPart("改引言")])
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual(["改引言", [expect.stringContaining("找不到文件夹")]])
+  const other = { ...missing, data: { folder: "/另一篇" } }
+  for (const error of [missing, other]) showFailure("请求失败", error, () => "", error.data.folder)
+  network.answer = () => undefined
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual(["", ["/另一篇"]])
 })
 
 test("a prompt that is too large for the server is refused with advice, if possible before it is sent", async () => {

@@ -31,7 +31,8 @@ export function TerminalPane(props: TerminalPaneProps) {
       id={TERMINAL_PANE_ID}
       data-slot="terminal"
       tabIndex={-1}
-      style={props.isBelow ? { flex: `0 1 ${height()}px` } : {}}
+      // In a low window, it shrinks to its header before the conversation does.
+      style={props.isBelow ? { flex: `0 1000 ${height()}px` } : {}}
     >
       <Show when={props.isBelow}>
         <ResizeHandle

@@ -30,7 +30,8 @@ export function focusMainField() {
     const { activeElement, body } = document
     const isFocusFree = activeElement === body || activeElement === region || activeElement?.role === "tab"
     const fields = [...region!.querySelectorAll<HTMLElement>("[data-main-field]")]
-    if (isFocusFree) fields.find((field) => field.checkVisibility())?.focus()
+    // The browser would scroll a long text to its start.
+    if (isFocusFree) fields.find((field) => field.checkVisibility())?.focus({ preventScroll: true })
   }
   focusField()
 
@@ -42,9 +43,9 @@ export function focusMainField() {
 
 /** Presses the close button of the selected tab if the keyboard is in the panel. Returns false if it is elsewhere. */
 export function closeFocusedTab() {
-  const bar = document.querySelector('[data-component="workspace-tabs-bar"]')
-  const tab = bar?.querySelector('[aria-selected="true"]')?.parentElement
-  if (!tab || !bar?.parentElement?.contains(document.activeElement)) return false
+  const region = findRegion()
+  const tab = region?.querySelector('[data-component="workspace-tabs-bar"] [aria-selected="true"]')?.parentElement
+  if (!tab || !region?.contains(document.activeElement)) return false
   tab.querySelector<HTMLElement>('[data-slot="tabs-trigger-close-button"] button')?.click()
   queueMicrotask(focusSelectedTab)
   return true

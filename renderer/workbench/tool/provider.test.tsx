@@ -116,6 +116,12 @@ test("successive calls of the same kind for one project form a group, which expa
   const groups = [...container.querySelectorAll<HTMLElement>("[data-timeline-part-ids]")]
   expect(groups.map(({ dataset }) => dataset["timelinePartIds"])).toEqual(["1,2,3,4,5,6", "7", "8"])
   expect(groups[2]?.textContent).toBe("正在提交修改建议…")
+  const propose = (id: string, applied: boolean) =>
+    put(toolPart(id, "quorvel_latex_edit", edit("insert_latex_text", {}, "Q"), answering({ ok: true, applied })))
+  propose("8", true)
+  await expect.poll(() => groups[2]?.textContent).toBe("修改建议已生效")
+  propose("8", false)
+  await expect.poll(() => groups[2]?.textContent).toBe("已提交修改建议")
 })
 
 test("an English window says in English how far an import is", async () => {

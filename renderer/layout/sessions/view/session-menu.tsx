@@ -6,6 +6,7 @@ import type { SidebarRow } from "#renderer/layout/sessions/list/sessions-rows.ts
 import { DEFAULT_SECTION } from "#renderer/layout/sessions/organization.ts"
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"
 
 export type MenuKind = "session" | "draft" | "project"
@@ -51,7 +52,7 @@ export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarCon
           {row.kind === "project" ? (
             <ProjectItems directory={row.project.directory} controller={controller} />
           ) : (
-            <SessionItems row={row} controller={controller} />
+            <SessionItems row={row} controller={controller} isOpenedByKey={isOpenedByKey} />
           )}
         </Menu.Content>
       </Menu.Portal>
@@ -76,16 +77,22 @@ function ProjectItems(props: { directory: string; controller: SessionSidebarCont
 function SessionItems(props: {
   row: SidebarRow & { kind: "session" | "draft" }
   controller: SessionSidebarController
+  isOpenedByKey: boolean | undefined
 }) {
   const { t } = useLanguage()
-  const { row, controller } = untrack(() => ({ ...props }))
+  const { row, controller, isOpenedByKey } = untrack(() => ({ ...props }))
   const { organization, activity, menu } = controller
 
   async function perform(action: Action) {
     if (controller.menuDisabled()) return
     const session = row.kind === "session" ? row.session : await controller.draftMenu.promote(row.draft)
     if (session) await action(session)
-    focusRow(row.key)
+    if (document.activeElement !== document.body) return
+    // The row's button was disabled, or the row has moved to another group.
+    const item = findRow(row.key)?.querySelector<HTMLElement>('[data-slot="item"]')
+    if (item) item.focus()
+    // An archived row is gone. With the keyboard, the user stays in the list.
+    else if (!isOpenedByKey) focusEditor(activeEditor())
   }
 
   function toggleUnread({ id }: ListedSession) {
@@ -172,10 +179,5 @@ function SessionItems(props: {
   )
 }
 
-/** Focuses the row again if nothing has the focus: its button was disabled, or the row has moved to another group. */
-function focusRow(key: string) {
-  if (document.activeElement !== document.body) return
-  const rows = [...document.querySelectorAll<HTMLElement>("[data-session-row]")]
-  const row = rows.find(({ dataset }) => dataset["sessionRow"] === key)
-  row?.querySelector<HTMLElement>('[data-slot="item"]')?.focus()
-}
+const findRow = (key: string) =>
+  [...document.querySelectorAll<HTMLElement>("[data-session-row]")].find(({ dataset }) => dataset["sessionRow"] === key)

@@ -51,6 +51,15 @@ test.for([
   }
 })
 
+test("a hidden editor leaves the caret where it is", () => {
+  const { element, focus } = open()
+  element.blur()
+  element.style.visibility = "hidden"
+  getSelection()!.setPosition(document.body, 0)
+  focus()
+  expect(getSelection()!.anchorNode).toBe(document.body)
+})
+
 test("typing preserves all data of a mention", async () => {
   const source = { type: "resource", text: { value: "@库", start: 0, end: 2 }, clientName: "文献", uri: "x:1" } as const
   const selection = { startLine: 3, startChar: 0, endLine: 9, endChar: 0 }

@@ -137,6 +137,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     const selection = editorSelection(element)
     const cursor = untrack(store.cursor)
     element.focus({ preventScroll: true })
+    // A hidden editor can't have the focus, and would take the caret from the field where the user types.
+    if (document.activeElement !== element) return
     if (selection === undefined || selection.start === selection.end) setCaret(cursor)
   }
 

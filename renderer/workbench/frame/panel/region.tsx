@@ -41,7 +41,8 @@ export default function PanelRegion(props: { panel: Panel | null }) {
   }
 
   return (
-    <>
+    // An element, because in a fragment, siblings that come and go would move the others and reset their scroll position.
+    <div data-slot="panel-content">
       <WorkspaceTabsBar />
       <Show when={props.panel && hasControls() && !showsTabs()}>
         <PanelControls toolbarRef={setToolbar} />
@@ -58,19 +59,16 @@ export default function PanelRegion(props: { panel: Panel | null }) {
           </Body>
         )}
       </Show>
-      {/* In an element of their own: siblings that come and go would move them and reset their scroll position. */}
-      <div data-slot="panel-kept">
-        <WorkspacePanel visible={body() === "tabs"} />
-        <For each={PERSISTENT_PANELS.filter(staysMounted)}>
-          {(panel) => (
-            <Body hidden={body() !== panel}>
-              <Dynamic component={bodies[panel]} />
-            </Body>
-          )}
-        </For>
-      </div>
+      <WorkspacePanel visible={body() === "tabs"} />
+      <For each={PERSISTENT_PANELS.filter(staysMounted)}>
+        {(panel) => (
+          <Body hidden={body() !== panel}>
+            <Dynamic component={bodies[panel]} />
+          </Body>
+        )}
+      </For>
       <NativeBody body={body()} toolbar={toolbar()} />
-    </>
+    </div>
   )
 }
 

@@ -1,4 +1,5 @@
 import { createEffect, createMemo, on, type ParentProps } from "solid-js"
+import { recordOf } from "#common/json.ts"
 import type { ToolPart } from "#common/records/message.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
@@ -19,6 +20,7 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
   const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
   const isSingleCall = createMemo(() => props.parts.length === 1)
   const failedCount = createMemo(() => props.parts.filter(hasFailed).length)
+  const isApplied = createMemo(() => props.parts.every(wasApplied))
 
   // A row that scrolls back into view keeps the state that the user has chosen, until another call fails.
   const [open, setOpen] = createOpenState({
@@ -37,9 +39,10 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
 
   function title() {
     const group = props.parts[0] && documentToolGroup(props.parts[0])
+    const count = props.parts.length
+    if (group?.suggestion && isApplied()) return t(`quorvel.review.applied${isSingleCall() ? "Single" : ""}`, { count })
     const keyPrefix = group?.suggestion ? "quorvel.review.submissions" : "quorvel.tools.group"
     const state = failedCount() > 0 ? "Failed" : isRunning() ? "Running" : ""
-    const count = props.parts.length
     const title = group ? localize(group.label, intl()) : ""
     return t(`${keyPrefix}${state}${isSingleCall() ? "Single" : ""}`, { title, count, failed: failedCount() })
   }
@@ -68,3 +71,6 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
 }
 
 const hasFailed = (part: ToolPart) => part.state.status === "error" || isRefusal(finishedTool(part)?.json())
+
+/** Whether smart approval has accepted the proposed changes. */
+const wasApplied = (part: ToolPart) => recordOf(finishedTool(part)?.json())["applied"] === true

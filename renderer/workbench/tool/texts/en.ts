@@ -20,6 +20,8 @@ const texts = {
   "quorvel.tools.groupRunningSingle": "{{title}}…",
   "quorvel.tools.groupFailed": "{{title}} · {{count}} calls, {{failed}} failed",
   "quorvel.tools.groupFailedSingle": "{{title}} · failed",
+  "quorvel.review.applied": "Applied {{count}} batches of changes",
+  "quorvel.review.appliedSingle": "Applied changes",
   "quorvel.review.submissions": "Proposed {{count}} batches of changes",
   "quorvel.review.submissionsSingle": "Proposed changes",
   "quorvel.review.submissionsRunning": "Proposing {{count}} batches of changes…",

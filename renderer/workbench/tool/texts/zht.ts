@@ -23,6 +23,8 @@ export default {
   "quorvel.tools.groupRunningSingle": "{{title}} · 進行中…",
   "quorvel.tools.groupFailed": "{{title}} · {{count}} 次，{{failed}} 次失敗",
   "quorvel.tools.groupFailedSingle": "{{title}} · 失敗",
+  "quorvel.review.applied": "{{count}} 批修改建議已生效",
+  "quorvel.review.appliedSingle": "修改建議已生效",
   "quorvel.review.submissions": "已提交 {{count}} 批修改建議",
   "quorvel.review.submissionsSingle": "已提交修改建議",
   "quorvel.review.submissionsRunning": "正在提交 {{count}} 批修改建議…",

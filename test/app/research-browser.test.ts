@@ -142,11 +142,14 @@ test("typing in a web page goes on, whatever the app draws over it, and none of 
     const [[x = 0, y = 0] = []] = await visibleViews(desk)
     await frame.mouse.click(x + 100, y + 100)
   }
-  /** Types the letter until the page has received it, because the keyboard focus may still be on its way there. */
+  /**
+   * Types the letter until the page has received it, because the keyboard focus may still be on its way there. The
+   * browser never confirms a key that was sent to a page while that page closes, so each attempt has a time limit.
+   */
   const type = (letter: string) =>
     expect
       .poll(async () => {
-        await frame.keyboard.type(letter)
+        await Promise.race([frame.keyboard.type(letter), sleep(3000)])
         return notes.locator("textarea").inputValue()
       })
       .toContain(letter)

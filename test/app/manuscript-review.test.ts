@@ -63,7 +63,7 @@ test("an edited paper is reviewed once, and its report keeps its place through a
   await button("导出报告").click()
   await app.frame.getByRole("button", { name: "保存" }).click()
   await app.frame.getByRole("alertdialog").getByRole("button", { name: "取消" }).click()
-  await app.frame.getByRole("button", { name: "取消" }).click()
+  await app.frame.getByRole("dialog", { name: "保存" }).getByRole("button", { name: "取消" }).click()
   await button("移回窗口").click()
   await expect.poll(place).toBe(900)
   expect(app.errors).toEqual([])

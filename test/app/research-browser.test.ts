@@ -155,7 +155,9 @@ test("typing in a web page goes on, whatever the app draws over it, and none of 
       .toContain(letter)
   await notes.locator("textarea").waitFor()
   await expect.poll(() => visibleViews(desk)).toHaveLength(1)
-  await clickPage()
+  // A click that arrives before the page is drawn is lost.
+  const focused = () => clickPage().then(() => notes.evaluate("document.activeElement?.localName"))
+  await expect.poll(focused).toBe("textarea")
   await type("1")
 
   // The wide browser leaves no room beside the page for a notice.

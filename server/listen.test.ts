@@ -10,7 +10,8 @@ it("closes the open folders when it stops, and can listen again", async () => {
   const hear = ({ payload }: GlobalEvent) => void heard.push(payload.type)
   GlobalBus.on(hear)
   const options = { hostname: "127.0.0.1", port: 0, password: "密码" }
-  const headers = { authorization: `Basic ${Buffer.from("kestrune:密码").toString("base64")}` }
+  // The second server has the same port. A request to it must not use a connection to the first one.
+  const headers = { authorization: `Basic ${Buffer.from("kestrune:密码").toString("base64")}`, connection: "close" }
 
   const first = await listen(options)
   const made = await fetch(`${first.url}/session?directory=${directory}`, { method: "POST", headers })

@@ -26,6 +26,8 @@ export interface DocumentText {
   scanned: number[]
   /** Those among them that have text whose fonts don't tell the characters. */
   unreadable?: number[]
+  /** The numbers of the pages of a PDF with formulas whose fonts don't name their signs, so that these can be misread. */
+  inferred?: number[]
   /** Whether the file has a format from before 2007, whose readers don't tell what is raised or lowered. */
   isOld?: boolean
   /** The metadata of a PDF. */
@@ -53,7 +55,8 @@ const ORDINARY_CHARACTERS = new Map(
   )
 )
 
-type RawText = Pick<DocumentText, "pages" | "metadata"> & Partial<Pick<DocumentText, "scanned" | "unreadable">>
+type RawText = Pick<DocumentText, "pages" | "metadata"> &
+  Partial<Pick<DocumentText, "scanned" | "unreadable" | "inferred">>
 
 interface Options {
   /** For the assistant: includes the comments in a PDF or Word document and its deletions, and only the first rows of a large workbook. */
@@ -66,7 +69,7 @@ interface Options {
 export async function readDocument(name: string, bytes: Uint8Array, options: Options = {}): Promise<DocumentText> {
   const format = documentType(name)?.format
   const raw = format ? await readers[format](bytes, options) : readPlainText(bytes)
-  const { pages: rawPages, scanned = [], unreadable = [], metadata } = raw
+  const { pages: rawPages, scanned = [], unreadable = [], inferred = [], metadata } = raw
   // A small file can say that a blank is repeated a billion times. Cleaning such a text needs too much memory.
   if (lengthOf(rawPages) > 2 * MAX_CHARACTERS) throw new DocumentFailure("tooLong")
   const pages = rawPages.map(({ title, text, ...page }) => ({
@@ -76,7 +79,14 @@ export async function readDocument(name: string, bytes: Uint8Array, options: Opt
   }))
   if (!pages.some(({ text }) => WRITING.test(text))) throw new DocumentFailure("noText")
   if (lengthOf(pages) > MAX_CHARACTERS) throw new DocumentFailure("tooLong")
-  return { pages, scanned, unreadable, ...(isOleContainer(bytes) && { isOld: true }), ...(metadata && { metadata }) }
+  return {
+    pages,
+    scanned,
+    unreadable,
+    inferred,
+    ...(isOleContainer(bytes) && { isOld: true }),
+    ...(metadata && { metadata })
+  }
 }
 
 const lengthOf = (pages: readonly DocumentPage[]) => pages.reduce((sum, { text }) => sum + text.length, 0)
@@ -90,7 +100,8 @@ const readers: Record<DocumentFormat, (bytes: Uint8Array, options: Options) => P
     const isRead = (index: number) => printed[index]!.isAnnotated || !scanned.includes(index + 1)
     if (!pages.some((text, index) => isRead(index) && WRITING.test(text))) throw new DocumentFailure("scan")
     const unreadable = scanned.filter((number) => printed[number - 1]!.isUnreadable)
-    return { pages: pages.map((text) => ({ text })), scanned, unreadable, metadata }
+    const inferred = printed.flatMap(({ isInferred }, index) => (isInferred ? [index + 1] : []))
+    return { pages: pages.map((text) => ({ text })), scanned, unreadable, inferred, metadata }
   },
   async word(bytes, { withRemarks }) {
     const { documentText } = await import("#common/document/office.ts")

@@ -75,6 +75,8 @@ const BLANK_NAME = /^\.|space$|^(?:null|tab|[HV]T|[FL]F|CR|control\w+|nonmarking
 const USUAL_SIZE = 10
 /** In letter heights. */
 const DIGIT_WIDTH = 0.5
+/** In pieces of text. An abstract, whose text is smaller than that of the page, has more of them. */
+const BESIDE = 5
 /** Handwriting has narrower strokes between its letters. */
 const MIN_WIDTH = 0.05
 /** Formulas have no words of so many letters. */
@@ -281,16 +283,20 @@ function bitmapFontOf(
     : { encoding: texEncodingOf({ widths, all, isRelative, digit, longestWord: 0 }) }
 }
 
-/** Returns the unit of a font that has no size, and the width of a digit in the longest text beside it, both in points. */
+/** Returns the unit of a font that has no size, and the width of a digit in the text beside it, both in points. */
 function sizeAround(font: string, glyphs: readonly Glyph[], items: readonly TextItem[]) {
-  const [text] = items
-    .filter(({ fontName }) => fontName !== font)
-    .toSorted((one, other) => other.str.length - one.str.length)
+  const isInFont = ({ fontName }: TextItem) => fontName === font
+  const beside = items.filter(
+    (item, index) => !isInFont(item) && items.slice(Math.max(0, index - BESIDE), index + BESIDE + 1).some(isInFont)
+  )
+  // A heading can be among them, but most letters are text.
+  const heights = beside.flatMap(({ str, height }) => Array.from(str.trim(), () => height))
+  const height = heights.toSorted((one, other) => one - other)[heights.length >> 1]
   const units = items
-    .filter(({ fontName }) => fontName === font)
+    .filter(isInFont)
     .map(({ str, width }) => width / (glyphs.find(({ unicode }) => unicode === str)?.width ?? 0))
   const unit = units.find((each) => each > 0 && Number.isFinite(each))
-  return text && unit ? { unit, digit: text.height * DIGIT_WIDTH } : undefined
+  return height && unit ? { unit, digit: height * DIGIT_WIDTH } : undefined
 }
 
 /** The text of a page can be in a bitmap font, and its formulas in others. */

@@ -35,7 +35,7 @@ const CONTROL_CHARACTERS = /[\x00-\x1f\x7f-\x9f]/g
 const RESTORABLE_CODES = /[\x00-\x1f\x7f-\x9f\uf020-\uf0ff]/
 
 /** No font of signs has such text. Their codes are letters, digits and some other characters. */
-const PLAIN_TEXT = /\p{L}{3}|\p{Lo}|\d[\d.]|^[^#$,.:;\dA-Za-z¼½ðþÞ]+$/u
+const PLAIN_TEXT = /\p{L}{3}|\p{Lo}|\d[\d.]|^[^#$&,.:;>\dA-Za-z¼½ðþÞ]+$/u
 
 /** What a Greek letter of a formula can be declared. Words of other languages have more letters. */
 const SINGLE_LETTER = /^[¡-§ª-¯´-¶¸-ÖØ-öø-ÿ]$/

@@ -18,6 +18,12 @@ test("the first line names the pages of a PDF that are scans, and those whose fo
   expect(first).toContain("The text can't be read, because its fonts don't tell the characters: page 3.")
 })
 
+test("the first line names the pages of a PDF whose numbers have to be checked", () => {
+  const pages = ["一百", "10^5", "13/2"].map((text) => ({ text }))
+  const [first] = linesOf("文献.pdf", { pages, scanned: [], inferred: [2, 3] }).split("\n")
+  expect(first).toContain("so check a number on the printed page before you quote it: pages 2-3.")
+})
+
 test("the first line names the pages of a PDF on which signs are missing", () => {
   const pages = ["p < .05", "p � .05", "M � .88"].map((text) => ({ text }))
   const [first] = linesOf("文献.pdf", { pages, scanned: [] }).split("\n")

@@ -20,7 +20,7 @@ const PAGE_NAMES = Object.values(NAMES).flatMap(({ page }) => page ?? [])
 const PIECES = /.{1,1000}$|.{1,1000}([。！？；]|[.!?;](?=\s))|.{1,1000}[\s，、]|.{1,1000}(?![\d.])|.{1,1000}/gu
 
 /** The first line says what the others are. */
-export function linesOf(name: string, { pages, scanned, unreadable = [], isOld }: DocumentText) {
+export function linesOf(name: string, { pages, scanned, unreadable = [], inferred = [], isOld }: DocumentText) {
   const format = documentType(name)?.format ?? "pdf"
   const texts = pages.map((page, index) => withHeading(format, page, index + 1).replace(/.+/g, splitLine))
   const text = texts.join("\n\n")
@@ -34,6 +34,11 @@ export function linesOf(name: string, { pages, scanned, unreadable = [], isOld }
       : []),
     ...(lackingSigns.length > 0 && format === "pdf"
       ? [`Signs are missing, such as a minus or "<", where ${UNKNOWN_SIGN} stands: ${pageList(lackingSigns)}.`]
+      : []),
+    ...(inferred.length > 0
+      ? [
+          `Signs, powers and formulas are guessed, so check a number on the printed page before you quote it: ${pageList(inferred)}.`
+        ]
       : []),
     ...(isOld && format === "word" ? ["The automatic numbers of its headings and lists are missing."] : []),
     ...(isOld && format === "slides"

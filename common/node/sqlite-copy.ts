@@ -145,11 +145,16 @@ function holdsDeleted(file: string, tables: readonly string[]) {
   }
 }
 
-/** Finds damage that nobody has come across yet. Takes a second for a gigabyte. */
+/** Finds damage that nobody has come across yet, except in search indexes, which a recovery makes anew. */
 function isWhole(file: string) {
   try {
     using database = new DatabaseSync(file, { readOnly: true })
-    return database.prepare("PRAGMA quick_check(1)").get()?.["quick_check"] === "ok"
+    // Takes a second for a gigabyte. One of the tables is "sqlite_schema", whose check includes the free pages.
+    const findDamage = database.prepare(
+      `SELECT 1 FROM pragma_table_list AS list, pragma_quick_check(list.name)
+       WHERE type = 'table' AND quick_check <> 'ok'`
+    )
+    return findDamage.get() === undefined
   } catch {
     return false
   }

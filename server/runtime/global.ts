@@ -7,13 +7,18 @@ import { realPathSync } from "#server/runtime/file/real-path.ts"
 
 const application = "kestrune"
 
+/** Remembered, because each path of a long list is compared with the home folder. */
+const realPaths = new Map<string, string>()
+
 /**
  * The paths of files are compared with these folders after links were followed. On a Mac, `tmpdir` is behind a link. On
  * Windows, it may be a short name.
  */
 function resolveFolder(folder: string) {
   try {
-    return realPathSync(folder)
+    const path = realPaths.get(folder) ?? realPathSync(folder)
+    realPaths.set(folder, path)
+    return path
   } catch {
     return folder
   }

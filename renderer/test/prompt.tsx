@@ -1,11 +1,12 @@
 // A page with a prompt that can be sent to a real server, without an editor.
 
 import { useLocation, useNavigate } from "@solidjs/router"
-import type { JSX, ParentProps } from "solid-js"
+import { createRoot, type JSX, type ParentProps } from "solid-js"
 import { expect, onTestFinished } from "vitest"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { registerEditor } from "#renderer/prompt/composer/handle.ts"
 import { type ComposerOptions, createPromptSubmit, useTargetServer } from "#renderer/prompt/send/submit.ts"
 import { promptText, textPart } from "#renderer/prompt/state/parts.ts"
 import { PromptProvider, usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -72,6 +73,17 @@ function useComposer(options: ComposerOptions) {
     location: useLocation(),
     navigate: useNavigate()
   }
+}
+
+/** Adds a plain message box to a page without one. */
+export function addMessageBox() {
+  const element = document.body.appendChild(document.createElement("textarea"))
+  onTestFinished(() => element.remove())
+  createRoot((dispose) => {
+    onTestFinished(dispose)
+    registerEditor({ element, focus: () => element.focus(), caret: () => 0, setCaret() {} })
+  })
+  return element
 }
 
 /** Returns the user messages that the server has stored, with their parts. */

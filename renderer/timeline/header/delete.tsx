@@ -5,6 +5,7 @@ import { createSignal } from "solid-js"
 import { DeleteSessionDialog } from "#renderer/dialogs/session/delete-dialog.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
@@ -33,9 +34,14 @@ export function DialogDeleteSession(props: { open: boolean; sessionID: string; n
       busy={isBusy()}
       onConfirm={() => void confirm()}
       onCancel={() => props.onClose()}
+      // The dialog has disappeared with its page. Until the next frame, the new page still counts as covered.
+      onFocusLost={() => setTimeout(() => requestAnimationFrame(reclaimFocus))}
     />
   )
 }
+
+/** By now, the user may have clicked another field. */
+const reclaimFocus = () => document.activeElement === document.body && focusEditor(activeEditor())
 
 function useDeleteSession() {
   const sdk = useSDK()

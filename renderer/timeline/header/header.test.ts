@@ -1,8 +1,9 @@
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED_EVENT } from "#renderer/state/tabs/removed.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { inputMethod } from "#renderer/test/pointer.ts"
+import { addMessageBox } from "#renderer/test/prompt.tsx"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { openTimeline, SLOW } from "#renderer/test/timeline.tsx"
@@ -44,7 +45,7 @@ test("a title is saved once, not by the Enter of an input method, and stays in t
   await expect.element(field).toHaveValue("终稿")
 })
 
-test("deleting a conversation asks first, opens the next one, and closes the tabs of its subagents' sessions too", async () => {
+test("deleting a conversation asks first, opens the next one with the focus in its message box, and closes the tabs of its subagents' sessions too", async () => {
   const server = await startServer()
   const neighbour = await createSession(server, { title: "留下" })
   const doomed = await createSession(server, { title: "删掉" })
@@ -53,15 +54,37 @@ test("deleting a conversation asks first, opens the next one, and closes the tab
   const removed = new Promise<Event>((tell) => addEventListener(SESSION_TABS_REMOVED_EVENT, tell, { once: true }))
   await expect.poll(() => view.sync().data.status, SLOW).toBe("complete")
   await view.sync().session.sync(child)
+  const messageBox = addMessageBox()
 
   await choose("删除…")
   await page.getByRole("button", { name: "删除对话" }).click()
   await expect.element(page.getByRole("heading", { name: "留下" }), SLOW).toBeVisible()
+  await expect.poll(() => document.activeElement).toBe(messageBox)
   expect(readSessionTabsRemovedDetail(await removed)).toMatchObject({
     server: ServerConnection.key(server.connection),
     sessionIDs: [doomed, child]
   })
   expect((await server.client.session.list({})).data.map(({ id }) => id)).toEqual([neighbour])
+})
+
+test("a field that the user clicks as soon as a conversation was deleted keeps the focus", async () => {
+  const server = await startServer()
+  await createSession(server, { title: "留下" })
+  const view = await openTimeline(server, await createSession(server, { title: "删掉" }))
+  await expect.poll(() => view.sync().data.status, SLOW).toBe("complete")
+  addMessageBox()
+  const clicked = document.body.appendChild(document.createElement("input"))
+  onTestFinished(() => clicked.remove())
+  const click = new Promise((done) =>
+    addEventListener(SESSION_TABS_REMOVED_EVENT, () => setTimeout(() => done(clicked.focus())), { once: true })
+  )
+
+  await choose("删除…")
+  await page.getByRole("button", { name: "删除对话" }).click()
+  await click
+  // The message box would take the focus in the next frame.
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(document.activeElement).toBe(clicked)
 })
 
 test("a conversation can be published and withdrawn if the server has a share service", async () => {

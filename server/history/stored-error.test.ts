@@ -119,6 +119,17 @@ describe("the stored error", () => {
     assert.match((page(401, "Unauthorized") as { message: string }).message, /blocked by a gateway or proxy/)
   })
 
+  it("says once what OpenRouter quotes", () => {
+    const responseBody = JSON.stringify({ error: { metadata: { raw: '{"message":"bad field"}' } } })
+    for (const [message, expected] of [
+      ["Provider returned error", "Provider returned error: bad field"],
+      ["[DeepInfra] bad field", "[DeepInfra] bad field"]
+    ] as const) {
+      const thrown = refused({ statusCode: 400, message, responseBody })
+      assert.propertyVal(fromError(thrown, { providerID: "p" }).data, "message", expected)
+    }
+  })
+
   it("contains no API key that the provider quotes", () => {
     const texts = [
       "Incorrect API key provided: k-123456. See the docs.",

@@ -490,6 +490,26 @@ it.live("a model that reads the same again after each summary is stopped", () =>
   })
 )
 
+it.live("a model whose answers fill the context again and again is stopped", () =>
+  Effect.gen(function* () {
+    const { model, server, create, turn } = yield* start({ window: 0 })
+    writeFileSync(join(server.project, "长.md"), `${"白鹭".repeat(40)}\n`.repeat(90))
+    const text = "第一章。".repeat(900)
+    const before = ["我先重新读取原文，再接着改写。".repeat(9), { call: "read", with: { path: "长.md" } }]
+    for (const cutOff of [text, { thinking: text }, { call: "write", with: `{"path":"一.md","content":"${text}` }]) {
+      model.forget()
+      model.otherwise = ({ body }) => {
+        if (JSON.stringify(body).includes("<conversation>")) return "摘要"
+        if (model.requests.length > 20) return "没完没了"
+        const isRead = body.messages.at(-1).role === "tool"
+        return isRead ? [cutOff, { error: "Context size has been exceeded." }] : before
+      }
+      const heard = yield* Effect.promise(async () => turn((await create()).id, "改写"))
+      assert.include(JSON.stringify(heard.at(-1)), "too long for the model three times")
+    }
+  })
+)
+
 it.live("a model whose tool calls all fail is stopped after some steps", () =>
   Effect.gen(function* () {
     const { model, create, messages, turn } = yield* start()

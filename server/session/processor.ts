@@ -69,6 +69,8 @@ export interface StepProcessor {
   readonly message: AssistantMessage
   /** The model's context window in tokens, if it has named it when it refused the conversation. */
   readonly refusedWindow: () => number | undefined
+  /** How many characters the model has written, with its reasoning and the arguments of its calls. */
+  readonly answerLength: () => number
   /** Aborted when the answer ends, to stop everything that still works for it. */
   readonly signal: AbortSignal
   /** Streams one answer into the message. Afterwards no part of it is open, even if it failed. */
@@ -276,6 +278,7 @@ function* make() {
         return message
       },
       refusedWindow: () => refusedWindow,
+      answerLength: parts.length,
       signal: abort.signal,
       process,
       perform,

@@ -30,6 +30,8 @@ interface Attempt {
   readonly parts: GrowingPart[]
   /** Without reasoning. */
   text: string
+  /** With reasoning and the arguments of calls, as far as they have arrived. */
+  length: number
   hasReasoning: boolean
   hasCalls: boolean
   isIgnored: boolean
@@ -51,6 +53,7 @@ export function makeAnswerParts(
 
   const write = (event: LLMEvent): Effect.Effect<unknown> => {
     if (!hasStarted) return Effect.andThen(startStep(), () => write(event))
+    if ("text" in event) attempt.length += event.text.length
     switch (event.type) {
       case "text-start":
       case "reasoning-start":
@@ -175,6 +178,7 @@ export function makeAnswerParts(
     /** Whether the model has begun to write for the second time. */
     hasBegunAgain: () => earlier !== undefined && hasBegun(attempt),
     text: () => attempt.text,
+    length: () => attempt.length,
     /** Whether the only text is that of the earlier attempt. */
     hasOnlyEarlierWords: () => earlier !== undefined && earlier.text.trim() !== "" && !hasAnswer(attempt),
     /** Why the answer ended and what it used; undefined until the model has reported it. */
@@ -185,6 +189,7 @@ export function makeAnswerParts(
 const newAttempt = (): Attempt => ({
   parts: [],
   text: "",
+  length: 0,
   hasReasoning: false,
   hasCalls: false,
   isIgnored: false

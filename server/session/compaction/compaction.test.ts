@@ -3,6 +3,7 @@ import type { StoredMessage } from "#common/records/message.ts"
 import { EmptyTokens } from "#common/records/session.ts"
 import { bytesPerToken } from "#server/session/compaction/bytes-per-token.ts"
 import { clearable } from "#server/session/compaction/compaction.ts"
+import { tooLongResults } from "#server/session/compaction/newest-results.ts"
 import { select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"
 import { answer, question, stored } from "#test/sample.ts"
@@ -44,6 +45,21 @@ it.each([
   const tokens = { ...EmptyTokens, input: 100, cache: { read: input - 100, write: 0 } }
   const messages = [stored(question("A"), text), stored(answer("a", "A", { tokens, modelID }), "ok")]
   assert.approximately(bytesPerToken(messages, { id: "m", providerID: "p" }), bytes, 0.01)
+})
+
+it.each([
+  ["is withheld from a model that couldn't begin to answer", 3000, [], 1],
+  ["is summarised with the rest if the model had begun to answer", 3000, ["我"], 0],
+  ["is withheld if the model had begun, but there is little else to summarise", 1000, ["x".repeat(9000)], 1],
+  ["stays if the answer that was cut off is longer", 1000, ["x".repeat(16_000)], 0]
+])("a result that may be too long %s", (_, otherTokens, written, withheld) => {
+  const tokens = { ...EmptyTokens, input: 9000 + otherTokens }
+  const messages = [
+    stored(question("A"), "x".repeat(4 * otherTokens)),
+    stored(answer("a", "A", { tokens, finish: "tool-calls" }), call("read", "x".repeat(4 * 3000))),
+    stored(answer("b", "A"), ...written)
+  ]
+  assert.lengthOf(tooLongResults(messages, 0).results, withheld)
 })
 
 describe("the request for a summary", () => {

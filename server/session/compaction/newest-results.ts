@@ -35,11 +35,16 @@ export function tooLongResults(messages: readonly StoredMessage[], window: numbe
   const sizes = results.map(({ part }) => partTokens(part))
   const tokens = sizes.reduce((sum, size) => sum + size, 0)
   const instructions = instructionTokens(messages)
-  const refusedTokens = instructions + estimateMessages(messages)
+  // Without the answer, which is empty or was cut off. A summary makes no room by leaving it out: it is written again.
+  const refusedTokens = instructions + estimateMessages(messages.slice(0, -1))
   const isKnown = window > 0 && window < refusedTokens
-  // The settings may promise more than the model has.
-  const fitting = (isKnown ? window : refusedTokens * 0.75) - instructions - summaryTokens
-  if (tokens < Math.max(shortTokens, fitting)) return { results: [] }
+  // If the model had begun to answer, it has read all this. Otherwise the settings may promise more than it has.
+  const hasBegun = messages.at(-1)?.parts.length !== 0
+  const readableTokens = hasBegun ? refusedTokens : refusedTokens * 0.75
+  const fitting = (isKnown ? window : readableTokens) - instructions - summaryTokens
+  // If the answer is longer than the results, the model has to write less at once, not to read less.
+  const answerTokens = estimateMessages(messages.slice(-1))
+  if (tokens < Math.max(shortTokens, fitting, answerTokens)) return { results: [] }
   return {
     // Short results stay. They may say that a file was changed.
     results: results.filter((_, index) => sizes[index]! > tokens / results.length / 4),

@@ -23,6 +23,10 @@ interface Progress {
   readonly overflowAt: number
   /** What the model has read in this turn, as calls. */
   readonly passages: ReadonlySet<string>
+  /** The length of the answer that was cut off when the conversation last became too long, or 0. */
+  readonly cutOffLength: number
+  /** How much the model has written since then in answers that were not cut off. */
+  readonly finishedLength: number
   readonly stepsWithoutReason: number
   readonly failedSteps: number
   /** Why the turn must not go on. */
@@ -35,6 +39,7 @@ interface StepEnd {
   readonly calls: ReturnType<StepProcessor["calls"]>
   /** The model's context window in tokens, if it has named it when it refused the conversation. */
   readonly refusedWindow: number | undefined
+  readonly answerLength: number
   /** The conversation after the step. */
   readonly history: readonly StoredMessage[]
 }
@@ -47,17 +52,24 @@ export const noProgressYet: Progress = {
   overflows: 0,
   overflowAt: 0,
   passages: new Set(),
+  cutOffLength: 0,
+  finishedLength: 0,
   stepsWithoutReason: 0,
   failedSteps: 0
 }
 
-export function afterOverflow(progress: Progress, history: readonly StoredMessage[]): Progress {
+/** `cutOffLength` is the length of the answer that filled the context, if the model had begun to write. */
+export function afterOverflow(progress: Progress, history: readonly StoredMessage[], cutOffLength = 0): Progress {
   const overflowAt = Math.max(...history.map(({ info }) => info.time.created))
   const passages = new Set([...progress.passages, ...passagesReadIn(history)])
   const hasWorked =
     passages.size > progress.passages.size ||
     history.some((message) => message.info.time.created > progress.overflowAt && hasWork(message))
-  return { ...progress, overflowAt, passages, overflows: hasWorked ? 1 : progress.overflows + 1 }
+  // The model may begin the same answer again after each summary, whatever it does before. It has gone on if it finished
+  // half as much as was cut off. More would stop models that think longer about one paper than about the next.
+  const isCutOffAgain = progress.finishedLength < Math.min(cutOffLength, progress.cutOffLength) / 2
+  const overflows = hasWorked && !isCutOffAgain ? 1 : progress.overflows + 1
+  return { ...progress, overflowAt, passages, cutOffLength, finishedLength: 0, overflows }
 }
 
 /** Returns the calls whose results the model has received. Reading the same again after a summary is no progress. */
@@ -71,8 +83,12 @@ function passagesReadIn(history: readonly StoredMessage[]) {
   )
 }
 
-export function afterStep(progress: Progress, { outcome, message, calls, refusedWindow, history }: StepEnd): Progress {
+export function afterStep(before: Progress, step: StepEnd): Progress {
+  const { outcome, message, calls, refusedWindow, answerLength, history } = step
   const { finish, error } = message
+  // Some servers report a full context as "length", which can break off the arguments of a call.
+  const isCutOff = (finish === undefined || finish === "length") && calls !== "some succeeded"
+  const progress = { ...before, finishedLength: before.finishedLength + (isCutOff ? 0 : answerLength) }
   if (finish === "content-filter" && error === undefined) return { ...progress, stopError: filteredError }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
@@ -82,7 +98,7 @@ export function afterStep(progress: Progress, { outcome, message, calls, refused
     // Only the prompt itself could be summarised, and the answer to its summary would be taken for the answer to the
     // prompt.
     if (finish === undefined && !canShorten(history)) return { ...progress, stopError: questionTooLongError }
-    const next = afterOverflow(progress, history)
+    const next = afterOverflow(progress, history, isCutOff ? answerLength : 0)
     if (next.overflows < 3) return next
     const isWindowShort = refusedWindow !== undefined && refusedWindow < minWindow
     return { ...next, stopError: isWindowShort ? windowTooSmallError : tooLongError.toObject() }

@@ -115,9 +115,9 @@ export const makeStep = Effect.gen(function* () {
       })
       const calls = processor.calls()
       const finalMessage = schema && withStructuredOutput(processor.message, structured)
-      const refusedWindow = processor.refusedWindow()
-      if (finalMessage === undefined) return { outcome, message: processor.message, calls, refusedWindow }
-      return { outcome: "stop" as const, message: yield* sessions.updateMessage(finalMessage), calls, refusedWindow }
+      const end = { calls, refusedWindow: processor.refusedWindow(), answerLength: processor.answerLength() }
+      if (finalMessage === undefined) return { ...end, outcome, message: processor.message }
+      return { ...end, outcome: "stop" as const, message: yield* sessions.updateMessage(finalMessage) }
     },
     Effect.scoped,
     Effect.provideService(Truncate, truncate)

@@ -53,6 +53,8 @@ export class AnswerFailed extends Data.TaggedError("AnswerFailed")<{
   /** Whether the model has called tools. Another attempt then continues from their results. */
   readonly hasCalls: boolean
   readonly mayRepeat: boolean
+  /** How many characters the model has written, with its reasoning and the arguments of its calls. */
+  readonly answerLength: number
 }> {}
 
 /**
@@ -63,6 +65,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
   const { announce, assistantMessageID, client, request, info, runTool } = input
   const publisher = createLLMEventPublisher(announce, assistantMessageID)
   let finish: EventOf<"finish"> | undefined
+  let answerLength = 0
   let hasBegun = false
   let hasCalls = false
   let hasSucceeded = false
@@ -97,6 +100,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     const reading = Stream.runForEach(Stream.mapError(streamAnswer(client, request, info), asCallError), (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
       if (event.type === "finish") finish = event
+      if ("text" in event) answerLength += event.text.length
       const written = Effect.andThen(begin, publisher.write(event))
       if (event.type !== "tool-call" || event.providerExecuted) return written
       hasCalls = true
@@ -125,7 +129,8 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
         error,
         storeFailure: Effect.andThen(begin, storeError(error)),
         hasCalls,
-        mayRepeat: mayRepeat(info)
+        mayRepeat: mayRepeat(info),
+        answerLength
       })
     }
     yield* begin
@@ -142,7 +147,7 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     }
     if (error === undefined) return undefined
     yield* storeError(error)
-    return new AnswerFailed({ error, hasCalls, mayRepeat: mayRepeat(info) })
+    return new AnswerFailed({ error, hasCalls, mayRepeat: mayRepeat(info), answerLength })
   })
 
   const failure = yield* Effect.uninterruptibleMask((restore) =>

@@ -261,7 +261,7 @@ function* make() {
     if (ContextOverflowError.isInstance(error) && mayCompact) {
       const refusedWindow = windowIn(error.data.message)
       const input = { sessionID, announce, request, info, messages, refusedWindow }
-      if (yield* compaction.compactAfterOverflow(input)) return compactedAfter(messages)
+      if (yield* compaction.compactAfterOverflow(input)) return compactedAfter(messages, result.failure.answerLength)
     }
     return yield* result.failure
   })
@@ -350,14 +350,19 @@ function* make() {
   })
 }
 
-const compactedAfter = (messages: readonly SessionMessage[]): Compacted =>
-  messages.some(
-    (message) =>
-      message.type === "assistant" &&
-      (message.snapshot?.files?.length || message.content.some((item) => item.type === "text" && !isRemark(item.text)))
-  )
-    ? "compacted"
-    : "compacted in vain"
+/**
+ * `cutOffLength` is the length of the answer that filled the context. A model that has finished less than half as much
+ * may begin it again and again.
+ */
+function compactedAfter(messages: readonly SessionMessage[], cutOffLength = 0): Compacted {
+  const answers = messages.filter((message) => message.type === "assistant")
+  const items = answers.flatMap(({ content }) => content)
+  const written = items.map((item) => (item.type === "tool" ? JSON.stringify(item.state.input) : item.text))
+  const hasWorked =
+    answers.some(({ snapshot }) => snapshot?.files?.length) ||
+    items.some((item) => item.type === "text" && !isRemark(item.text))
+  return hasWorked && written.join("").length >= cutOffLength / 2 ? "compacted" : "compacted in vain"
+}
 
 export function failureOf(cause: Cause.Cause<unknown>): SessionError {
   const failure = Cause.squash(cause)

@@ -279,6 +279,8 @@ export async function wander(desk: Desk, { seed, steps = Infinity, durationMs = 
     await page.mouse.move(1, 1)
     do {
       while (await isOpen()) {
+        // A floating window stays open while the user works beside it. Escape closes it only from within.
+        await page.evaluate("document.querySelector('.qv-floating-window button')?.focus()")
         await ((await look(app.frame)).isModal ? app.frame : page).keyboard.press("Escape")
         await page.waitForTimeout(100)
       }

@@ -223,7 +223,7 @@ test.for(["second", "classic"])(
     if (design === "classic") await expect.element(rail).toBeVisible()
     const { draftID } = await shown().tabs.newDraft({ server: key, directory: down.directory }, "写到一半")
     await expect.poll(() => [...disk.drafts.values()].join()).toContain("写到一半")
-    await expect.poll(() => [...disk.items.values()].join()).toContain(draftID)
+    await expect.poll(() => [...disk.items.values()].join()).toContain(`draftId=${draftID}`)
     unmount()
 
     await down.relay.cut()

@@ -55,8 +55,11 @@ async function show(saved: LineComment[] = [], lines = 2000) {
 
 test("a comment can be written, moved, given a file mention, edited and deleted", async () => {
   const { comments, number } = await show()
-  await page.getByText("第 2 段", { exact: true }).hover()
-  await page.getByRole("button", { name: "添加批注" }).click()
+  // The button disappears if the text is drawn anew after the pointer has come.
+  await vi.waitFor(async () => {
+    await page.getByText("第 2 段", { exact: true }).hover()
+    await page.getByRole("button", { name: "添加批注" }).click({ timeout: 1000 })
+  }, 20_000)
   await expect.element(editor()).toHaveFocus()
   await userEvent.keyboard("{Enter} 参照@方法")
   await expect.element(page.getByRole("option").first()).toHaveTextContent("方法一.tex章节/")

@@ -93,6 +93,7 @@ test.each<[title: string, name: string, change: Case, isTakenBack: boolean]>([
     { status: "added", changedMs: -day, isMoved: true },
     true
   ],
+  ["a new file with a slightly later time, as clocks differ", "新.md", { status: "added", changedMs: 1015 }, true],
   ["a new file that somebody has changed since", "新.md", { status: "added", changedMs: 5000 }, false],
   [
     "a new file that was there before somebody has changed it",

@@ -3,6 +3,7 @@
 import { once } from "node:events"
 import { readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { endProcess } from "#common/node/end-process.ts"
 import { useEnvProxy } from "#common/node/env-proxy.ts"
 import { lockFile } from "#common/node/lock-file.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -31,8 +32,8 @@ export async function run() {
     writeRecord({ url, isOpen: !password })
     process.send?.({ url })
   } catch (error) {
-    // Exits at once, so that the lock is released.
-    process.send?.({ error: (error as Error).message }, () => process.exit(1))
+    // The end of this process releases the lock.
+    process.send?.({ error: (error as Error).message }, () => endProcess(1))
     return
   }
   if (process.connected) process.disconnect()

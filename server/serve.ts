@@ -1,6 +1,7 @@
 // Runs the server until it gets a signal.
 
 import { setTimeout as sleep } from "node:timers/promises"
+import { endProcess } from "#common/node/end-process.ts"
 import { listen, type Options } from "#server/listen.ts"
 import { descendants, killAtExit } from "#server/runtime/process/tree.ts"
 
@@ -10,9 +11,11 @@ export async function serve(options: Options) {
   // The process exits after two seconds at most, since whoever stops it doesn't wait longer. Remaining child processes
   // are killed.
   const end = async () => {
-    await Promise.race([stop(), sleep(1800)])
+    const limit = new AbortController()
+    await Promise.race([stop(), sleep(1700, undefined, limit)])
+    limit.abort()
     killAtExit(...(await descendants(process.pid)))
-    process.exit(0)
+    endProcess(0)
   }
   // A signal may arrive twice: from the terminal, and forwarded by npm.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end)

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { buildChanged } from "#scripts/build/build.ts"
+import { withoutExit } from "#test/no-exit.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { environmentIn, release, sources, startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -42,7 +43,7 @@ it("a server without a password warns at its start that all users of the compute
 it.live.each(["SIGTERM", "SIGHUP"] as const)("the server shuts down cleanly at %s, even during an answer", (signal) =>
   Effect.gen(function* () {
     const model = yield* startModel
-    const server = yield* startServer({ model: model.url })
+    const server = yield* startServer({ model: model.url, environment: withoutExit })
     model.say(["一半", { end: "silence" }])
     yield* Effect.promise(async () => {
       const session = await server.session()

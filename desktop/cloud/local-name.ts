@@ -41,6 +41,8 @@ async function retryWhileRefused(attempt: () => Promise<Response>, signal: Abort
       const isRefused = error instanceof Error && errorCode(error.cause) === "ECONNREFUSED"
       if (!isRefused || Date.now() > deadline) throw error
     }
-    await (signal ? withinDeadline(sleep(RETRY_MS), signal) : sleep(RETRY_MS))
+    // A request that waits must not delay the end of the app.
+    const pause = sleep(RETRY_MS, undefined, { ref: false })
+    await (signal ? withinDeadline(pause, signal) : pause)
   }
 }

@@ -1,5 +1,6 @@
 // The entry point of the local services, which run in a utility process. Their output goes to the app's log.
 
+import { endProcess } from "#common/node/end-process.ts"
 import { listen } from "#desktop/local/http/server.ts"
 import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
 import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
@@ -24,7 +25,7 @@ async function handleCommand(command: Command) {
       return running && send({ type: "session", session: (await running).signIn() })
     case "stop":
       await (await running)?.stop()
-      process.exit(0)
+      return endProcess(0)
   }
 }
 
@@ -47,5 +48,5 @@ async function start({ directory, ports, isRestart }: Settings & { isRestart: bo
 /** Ends this process. The main process then starts a new one. */
 function fail(error: unknown) {
   console.error(error)
-  process.exit(1)
+  endProcess(1)
 }

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process"
 import { EventEmitter } from "node:events"
 import type { Server } from "node:net"
 import { join } from "node:path"
+import { endProcess } from "#common/node/end-process.ts"
 import { lockInstance } from "#desktop/host/app/instance.ts"
 import { commandLine, getPath, program, requireReady, setPath } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -132,7 +133,7 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     this.#phase = "exiting"
     void this.#end(code)
       .catch(logFailure("exit in order"))
-      .finally(() => process.exit(code))
+      .finally(() => endProcess(code))
   }
 
   async #end(code: number) {

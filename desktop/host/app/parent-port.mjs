@@ -12,6 +12,10 @@ parentPort.on("newListener", function relay(name) {
   parentPort.off("newListener", relay)
   process.on("message", (data) => parentPort.emit("message", { data, ports: [] }))
 })
-process.on("disconnect", () => process.exit())
+process.on("disconnect", () => {
+  // `process.exit()` alone can hang, and nobody is left to kill this process.
+  process.on("exit", () => process.kill(process.pid, "SIGKILL"))
+  process.exit()
+})
 
 Object.assign(process, { type: "utility", parentPort })

@@ -36,7 +36,7 @@ export async function openDebuggingPort(port: number, endpoint: URL, quit: () =>
     )
   })
 
-  await once(server.listen(port, "127.0.0.1"), "listening")
+  await once(server.listen(port, "127.0.0.1").unref(), "listening")
   const address = server.address()
   if (typeof address === "object")
     console.error(`DevTools listening on ws://127.0.0.1:${address?.port}${endpoint.pathname}`)
@@ -53,5 +53,5 @@ function connectSockets(client: WebSocket, browser: WebSocket, quit: () => void)
   })
   client.on("error", logFailure("serve the debugging port"))
   client.on("close", () => browser.close())
-  browser.on("close", () => client.close())
+  browser.on("close", () => client.terminate())
 }

@@ -22,7 +22,7 @@ export async function listen(): Promise<string> {
       response.destroy()
     })
   })
-  await once(server.listen(0, "127.0.0.1"), "listening")
+  await once(server.listen(0, "127.0.0.1").unref(), "listening")
   const address = server.address()
   if (typeof address !== "object" || !address) throw new Error("The listener has no port")
   const hosts = [frameHost, `localhost:${schemePort}`, `*.localhost:${schemePort}`]

@@ -1,6 +1,7 @@
 // The program of the agent server's utility process.
 
 import { createRequire } from "node:module"
+import { endProcess } from "#common/node/end-process.ts"
 import { setProxyVariables, useEnvProxy } from "#common/node/env-proxy.ts"
 import type { DatabaseDamage } from "#common/node/sqlite-recovery.ts"
 import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
@@ -62,5 +63,5 @@ async function stop() {
 
 function end(report: SidecarReport, exitCode: number) {
   parent.postMessage(report)
-  setImmediate(() => process.exit(exitCode))
+  endProcess(exitCode)
 }

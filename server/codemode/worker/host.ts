@@ -69,5 +69,5 @@ process.on("message", (message: ServerMessage | StopMessage) => {
   if (message.type === "stop") thread.end()
   else thread.send(message)
 })
-// This also happens if the server is killed.
-process.on("disconnect", () => process.exit())
+// This also happens if the server is killed. `process.exit()` can hang, and nobody is left to kill this process.
+process.on("disconnect", () => process.kill(process.pid, "SIGKILL"))

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
 import { fixtureFolder, openFixture, startSite } from "#test/app/host/fixture.ts"
+import { withoutExit } from "#test/no-exit.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { share } from "#test/shared.ts"
 import { type AppWindow, startApp } from "#test/window.ts"
@@ -50,7 +51,7 @@ test.for<[string, (app: AppWindow) => unknown, string[]?]>([
   ["a kill of its launcher", killFirstProcess],
   ["a kill of whatever ran its launcher", killFirstProcess, throughShell]
 ])("quitting by %s gives the page its last word and leaves no process", async ([, quit, command]) => {
-  await using app = await openFixture(command && { command })
+  await using app = await openFixture({ env: withoutExit, ...(command && { command }) })
   await quit(app)
   await expect.poll(() => processesOf(app.userData)).toEqual([])
   await expect

@@ -29,10 +29,10 @@ async function takenPort() {
   return (server.address() as AddressInfo).port
 }
 
-function forkServer() {
-  const execArgv = ["--import", join(root, "desktop/host/app/parent-port.mjs")]
+function forkServer(...execArgv: string[]) {
+  execArgv.push("--import", join(root, "desktop/host/app/parent-port.mjs"))
   const child = fork(join(root, "dist/desktop/sidecar.mjs"), { execArgv, serialization: "advanced" })
-  onTestFinished(() => void child.kill())
+  onTestFinished(() => void child.kill("SIGKILL"))
   return child
 }
 
@@ -123,6 +123,14 @@ test.each([
   for (const message of messages(await takenPort())) child.send({ ...startCommand(), ...message })
   expect((await once(child, "close"))[0]).toBe(code)
   expect(answers).toMatchObject([answer])
+})
+
+test("the server's process ends if the app was killed, even when `process.exit()` hangs", async () => {
+  const child = forkServer("--import=data:text/javascript,process.reallyExit=()=>{for(;;);}")
+  child.send({ ...startCommand(), port: 0 })
+  await once(child, "message")
+  child.disconnect()
+  await once(child, "exit")
 })
 
 test("the server's commands use a proxy that is switched on while it runs", async () => {

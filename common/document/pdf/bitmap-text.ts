@@ -21,7 +21,18 @@ const BESIDE = 50
 
 /** Whether the page has signs of formulas that only their widths tell, because their fonts don't name them. */
 export const hasInferredSigns = (letters: readonly Letter[], fonts: BitmapFonts) =>
-  letters.some(({ code, font }) => code !== undefined && isForFormulas(fonts.get(font)!.encoding))
+  letters.some(({ code, font }, index) => {
+    const { encoding } = fonts.get(font)!
+    return code !== undefined && isForFormulas(encoding) && !isInWord(letters, index, texCharacter(code, encoding))
+  })
+
+/** A short word in its own font looks like variables side by side, which only powers and indices make uncertain. */
+function isInWord(letters: readonly Letter[], index: number, character: string) {
+  const { font, left, bottom } = letters[index]!
+  const [previous, next] = [letters[index - 1], letters[index + 1]]
+  const isBesideScript = next !== undefined && next.left > left && next.bottom !== bottom
+  return /[a-z]/i.test(character) && !isBesideScript && (previous?.font === font || next?.font === font)
+}
 
 /** Returns undefined if pdf.js knows the characters of the page. */
 export function readBitmapText(letters: readonly Letter[], fonts: BitmapFonts) {

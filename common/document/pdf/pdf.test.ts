@@ -643,11 +643,28 @@ test.each([
 test.each([
   ["a sign is inferred if its font doesn't name it", "S", "\\024", true],
   ["words aren't inferred in such a font", "B", "parks and trees in 1998", false],
-  ["signs aren't inferred in a font that names them", "F", "+105", false]
+  ["signs aren't inferred in a font that names them", "F", "+105", false],
+  ["a short word isn't inferred, although its font could be one for variables", "V", "not", false],
+  ["a variable is inferred", "V", "n", true],
+  ["Greek letters side by side are inferred", "V", "\\016\\024", true],
+  ["variables with a power are inferred", "V", "nt) Tj /F 7 Tf 4 Ts (2", true],
+  ["variables with an index are inferred", "V", "nt) Tj /F 7 Tf -2 Ts (2", true]
 ])("%s", async (_, font, shown, isInferred) => {
   const page = text(10, at(50, 500, "F", 10, "For all x"), at(150, 500, font, 10, shown))
-  const fonts = `/Font<<${HELVETICA}${sizedFont("B", (code) => 500 + (code % 9))}${sizedFont("S", (code) => (code === 0x14 ? 778 : 0))}>>`
-  expect((await read(page, fonts, stream("50 0 d0"))).printed).toMatchObject([{ isInferred }])
+  const variables = new Map([
+    [0x0e, 444],
+    [0x14, 576],
+    [0x6e, 600],
+    [0x6f, 485],
+    [0x74, 361]
+  ])
+  const fonts = [
+    HELVETICA,
+    sizedFont("B", (code) => 500 + (code % 9)),
+    sizedFont("S", (code) => (code === 0x14 ? 778 : 0)),
+    sizedFont("V", (code) => variables.get(code) ?? 0)
+  ]
+  expect((await read(page, `/Font<<${fonts.join("")}>>`, stream("50 0 d0"))).printed).toMatchObject([{ isInferred }])
 })
 
 test("numbers behind the signs of another bitmap font keep their digits", async () => {

@@ -44,7 +44,7 @@ const texts = {
     "The model wrote the call of a tool as text this time, so nothing was done. Let it try again, or choose another.",
   "ui.failure.end.questionTooLong": "The message alone is longer than that.",
   "ui.failure.end.tooLong":
-    "The conversation became too long three times, and the assistant got no further, so it stopped. Let it read or write less at once.",
+    "The conversation became too long three times, so the assistant stopped. Let it read or write less at once.",
   "ui.failure.end.windowTooSmall":
     "If it runs on your computer, set its context length to 16384 or more in the program that runs it (LM Studio, llama.cpp …), then send again.",
   "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",

@@ -43,7 +43,12 @@ it("a server without a password warns at its start that all users of the compute
 it.live.each(["SIGTERM", "SIGHUP"] as const)("the server shuts down cleanly at %s, even during an answer", (signal) =>
   Effect.gen(function* () {
     const model = yield* startModel
-    const server = yield* startServer({ model: model.url, environment: withoutExit })
+    // It goes on asking while the server ends.
+    const plugin = `export default async ({ client }) => {
+      setInterval(async () => (await client.session.list()).data.length, 1).unref()
+    }`
+    const files = { ".kestrune/plugin/asking.js": plugin }
+    const server = yield* startServer({ model: model.url, environment: withoutExit, files })
     model.say(["一半", { end: "silence" }])
     yield* Effect.promise(async () => {
       const session = await server.session()

@@ -57,17 +57,27 @@ export function commandEnvironment(environment = process.env, platform = process
       // Windows names it "Path", which would be ignored if a caller adds "PATH".
       .map(([name, value]) => [isWindows && /^path$/i.test(name) ? "PATH" : name, value])
   )
-  // If npm has started the server, it has put the package's own programs first in PATH, up to "node-gyp-bin".
-  const { basename, delimiter } = isWindows ? win32 : posix
+  const { delimiter } = isWindows ? win32 : posix
   const folders = inherited["PATH"]?.split(delimiter) ?? []
-  const lastNpmFolder = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
+  // Without any folder, programs would be searched in the current one.
+  const searchPath = withoutNpmFolders(folders).join(delimiter) || inherited["PATH"]
   return {
     // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
     ...inherited,
-    ...(lastNpmFolder >= 0 && { PATH: folders.slice(lastNpmFolder + 1).join(delimiter) })
+    ...(searchPath && { PATH: searchPath })
   }
 }
+
+/**
+ * If npm has started the server, it has put the package's own programs first in PATH: folders "node_modules/.bin", and
+ * after them one named "node-gyp-bin". The login shell may have moved others before them, on macOS those of the system.
+ */
+const withoutNpmFolders = (folders: readonly string[]) =>
+  folders.filter((_, index) => {
+    const next = folders.slice(index).find((folder) => !/[\\/]node_modules[\\/]\.bin$/.test(folder))
+    return !next || !/[\\/]node-gyp-bin$/.test(next)
+  })
 
 /** The environment of the agent's commands. */
 export const agentEnvironment = (): NodeJS.ProcessEnv => ({ ...agentVariables, ...commandEnvironment() })

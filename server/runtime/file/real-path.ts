@@ -11,8 +11,11 @@ import { normalizePath } from "#server/runtime/file/path.ts"
  * path does not exist.
  */
 export async function realPath(path: string) {
+  // Programs take "link/.." for the folder with the link's target. Node would drop both names, as Windows does.
+  const mayLeaveLink = process.platform !== "win32" && path.split("/").includes("..")
   // Linux is case-sensitive, so the system's answer is enough.
-  return process.platform === "linux" ? askSystem(path) : correctCase(await promisify(followLinks)(path))
+  if (process.platform === "linux" || mayLeaveLink) return askSystem(path)
+  return correctCase(await promisify(followLinks)(path))
 }
 
 /** A synchronous version of `realPath`, which blocks the whole process. */

@@ -196,6 +196,8 @@ it.each([
   // As the login shell of macOS leaves it.
   [`/usr/bin:/bin:${npmFolders}:/home/ann/bin`, "/usr/bin:/bin:/home/ann/bin"],
   ["/home/ann/node_modules/.bin:/bin", "/home/ann/node_modules/.bin:/bin"],
+  // The login shell has put the user's own first.
+  [`/home/ann/node_modules/.bin:${npmFolders}:/bin`, "/home/ann/node_modules/.bin:/bin"],
   // An empty one would stand for the current folder.
   [npmFolders, npmFolders]
 ])("removes npm's folders from the search path %s of commands", (searchPath, expected) => {

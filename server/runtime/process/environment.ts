@@ -70,14 +70,25 @@ export function commandEnvironment(environment = process.env, platform = process
 }
 
 /**
- * If npm has started the server, it has put the package's own programs first in PATH: folders "node_modules/.bin", and
- * after them one named "node-gyp-bin". The login shell may have moved others before them, on macOS those of the system.
+ * If npm has started the server, it has put programs of the package first in PATH: the folders "node_modules/.bin" of the
+ * package and of each folder above it, and then one named "node-gyp-bin". The login shell may have put others before them,
+ * on macOS those of the system.
  */
-const withoutNpmFolders = (folders: readonly string[]) =>
-  folders.filter((_, index) => {
-    const next = folders.slice(index).find((folder) => !/[\\/]node_modules[\\/]\.bin$/.test(folder))
-    return !next || !/[\\/]node-gyp-bin$/.test(next)
-  })
+function withoutNpmFolders(folders: readonly string[]) {
+  const kept: string[] = []
+  /** Set within npm's folders: the package's next one is below this. */
+  let above: string | undefined
+  for (const folder of folders.toReversed()) {
+    const [, parent] = /^(.*[\\/])node_modules[\\/]\.bin$/.exec(folder) ?? []
+    if (/[\\/]node-gyp-bin$/.test(folder)) above = ""
+    else if (parent !== undefined && above !== undefined && parent.startsWith(above)) above = parent
+    else {
+      kept.unshift(folder)
+      above = undefined
+    }
+  }
+  return kept
+}
 
 /** The environment of the agent's commands. */
 export const agentEnvironment = (): NodeJS.ProcessEnv => ({ ...agentVariables, ...commandEnvironment() })

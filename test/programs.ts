@@ -1,6 +1,6 @@
 // An instance on a machine whose PATH contains only the programs that a test defines.
 
-import { chmodSync } from "node:fs"
+import { chmodSync, readFileSync } from "node:fs"
 import { delimiter, join } from "node:path"
 import { Effect, Layer, References } from "effect"
 import { vi } from "vitest"
@@ -10,6 +10,7 @@ import { Npm } from "#server/config/npm/npm.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { isAlive } from "#server/runtime/process/tree.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { instanceIn } from "#test/instance.ts"
 import { skipWithout } from "#test/skip.ts"
@@ -64,6 +65,16 @@ export const onMachine =
       () => Effect.sync(() => vi.unstubAllEnvs())
     ).pipe(Effect.provide(services), Effect.provideService(References.MinimumLogLevel, "Error"))
   }
+
+/** On Linux, a killed orphan may stay a zombie for long, until its new parent collects it. */
+export function isRunning(pid: number) {
+  if (process.platform !== "linux") return isAlive(pid)
+  try {
+    return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ")
+  } catch {
+    return false
+  }
+}
 
 /** The path of a program from this repository's own packages. */
 export const packageProgram = (name: string) => join(import.meta.dirname, "..", "node_modules", ".bin", name)

@@ -25,7 +25,8 @@ const files = {
 /** Each command with the agent that runs it, and whether the user is asked. */
 const cases = [
   ["build", "rm 笔记.md", false],
-  ["build", "sed -i s/引言/绪论/ 论文.tex", false],
+  // On macOS, `sed -i` has other arguments.
+  ["build", "sed -i s/引言/绪论/ 论文.tex", process.platform === "darwin"],
   ["build", "cp 论文.tex 新稿.tex", false],
   ["editing", "sed -i s/绪论/引言/ 论文.tex", true],
   ["writing", "sed -i s/绪论/引言/ 论文.tex", true],

@@ -469,12 +469,16 @@ it.live("a revert that was cut off by a crash loses nothing, and the next prompt
   )
 )
 
+/** Starts a second server with the project and the data of the first. */
+function startAnother({ url }: { readonly url: string }, { data, project }: TestServer, variables = {}) {
+  const environment = { XDG_DATA_HOME: dirname(data), XDG_STATE_HOME: join(data, "../../state"), ...variables }
+  return startServer({ model: url, project, environment })
+}
+
 it.live("a revert can be undone even if two servers reverted the session at once", () =>
   Effect.gen(function* () {
     const { model, server, session, post, read, ask } = yield* start
-    const data = dirname(server.data)
-    const environment = { XDG_DATA_HOME: data, XDG_STATE_HOME: join(data, "..", "state") }
-    const other = yield* startServer({ model: model.url, project: server.project, environment })
+    const other = yield* startAnother(model, server)
     yield* Effect.promise(async () => {
       model.say(bash("echo 1 > 论文.tex"), "done")
       const point = { messageID: await ask("go") }
@@ -483,6 +487,22 @@ it.live("a revert can be undone even if two servers reverted the session at once
       assert.strictEqual(read(), "0 0")
       await post("unrevert")
       assert.strictEqual(read(), "1 0")
+    })
+  })
+)
+
+it.live("a revert fails while git is missing, and can be repeated", () =>
+  Effect.gen(function* () {
+    const { model, server, session, post, read, ask } = yield* start
+    const other = yield* startAnother(model, server, { PATH: "/nowhere" })
+    yield* Effect.promise(async () => {
+      model.say(bash("echo 1 > 论文.tex"), "done")
+      const point = { messageID: await ask("go") }
+      const attempt = other.request("POST", `/session/${session.id}/revert`, point)
+      assert.match(await attempt.then(String, String), /409.*RevertIncompleteError.*论文\.tex.*git/)
+      assert.strictEqual(read(), "1 0")
+      await post("revert", point)
+      assert.strictEqual(read(), "0 0")
     })
   })
 )

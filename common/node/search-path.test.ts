@@ -7,6 +7,7 @@ it.each<[platform: NodeJS.Platform, name: string, value: string, expected: strin
   ["linux", "LD_LIBRARY_PATH", ":/b;;/a::lib", "/b:/a"],
   ["darwin", "DYLD_FALLBACK_LIBRARY_PATH", "/opt/lib:.", "/opt/lib"],
   ["linux", "PATH", ".:/usr/bin:../bin:/bin", "/usr/bin:/bin"],
+  ["darwin", "PATH", ".", "/usr/bin:/bin"],
   ["linux", "PYTHONPATH", ":", ""],
   [process.platform, "R_LIBS_USER", "~/R/4.2", `${homedir()}/R/4.2`],
   ["linux", "TEXINPUTS", ".:~/texmf//:", ".:~/texmf//:"],

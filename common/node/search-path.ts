@@ -25,12 +25,14 @@ export function removeRelativeFolders(environment = process.env, platform = proc
   const isWindows = platform === "win32"
   const { delimiter, isAbsolute } = isWindows ? win32 : posix
   for (const [name, value] of Object.entries(environment)) {
-    if (!value || !codeFolderVariable.test(name)) continue
-    environment[name] = value
+    if (value === undefined || !codeFolderVariable.test(name)) continue
+    const folders = value
       // The loader of Linux accepts semicolons too.
       .split(isWindows ? delimiter : /[:;]/)
       .map((folder) => folder.replace(/^~(?=[\\/])/, homedir()))
       .filter((folder) => isAbsolute(folder.replaceAll('"', "")))
       .join(delimiter)
+    // An empty PATH means the working directory too.
+    environment[name] = folders || (name === "PATH" && !isWindows ? "/usr/bin:/bin" : "")
   }
 }

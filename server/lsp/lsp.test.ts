@@ -5,8 +5,7 @@ import { Effect, Fiber } from "effect"
 import { encodeGb18030 } from "#common/encoding/gb18030.ts"
 import { formatErrors, isError } from "#server/lsp/diagnostic.ts"
 import { LSP } from "#server/lsp/lsp.ts"
-import { isAlive } from "#server/runtime/process/tree.ts"
-import { eventually, onMachine } from "#test/programs.ts"
+import { eventually, isRunning, onMachine } from "#test/programs.ts"
 import { createLink, skipWithout } from "#test/skip.ts"
 import type { Behaviour } from "#test/stand-in/language-server.ts"
 import { folderWith } from "#test/tool.ts"
@@ -54,10 +53,6 @@ function project(...manners: readonly (Behaviour | "mute")[]) {
         .flatMap(({ method, params }) => (method === wanted ? [params] : []))
   }
 }
-
-/** A zombie process counts as ended. */
-const runs = (pid: number) =>
-  isAlive(pid) && !(process.platform === "linux" && /\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8")))
 
 for (const tells of ["push", "burst", "pull", "register", "compiler"] as const) {
   it.live(`reports the errors of the text that was just written (server type: ${tells})`, () => {
@@ -155,7 +150,7 @@ it.live("ends a server that has closed its connection", () => {
   const { run, write, diary, status } = project({ tells: "push", hangsUp: true })
   return Effect.gen(function* () {
     yield* write("a.foo", "BAD")
-    yield* eventually(() => Effect.map(status, (text) => text === "error" && !diary("start").some(runs)))
+    yield* eventually(() => Effect.map(status, (text) => text === "error" && !diary("start").some(isRunning)))
   }).pipe(run)
 })
 
@@ -173,7 +168,7 @@ it.live("waits for unresponsive servers concurrently, and leaves no process behi
         20_000
       )
     )
-    yield* eventually(() => !diary("start").some(runs))
+    yield* eventually(() => !diary("start").some(isRunning))
   })
 )
 

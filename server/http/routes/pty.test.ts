@@ -1,5 +1,5 @@
 import { once } from "node:events"
-import { mkdtempSync, readFileSync, realpathSync } from "node:fs"
+import { mkdtempSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
@@ -12,6 +12,7 @@ import type { Listener } from "#server/http/server.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { listenWith } from "#test/listener.ts"
+import { isRunning } from "#test/programs.ts"
 
 const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), "终端 ")))
 const until = (condition: () => unknown) => vi.waitUntil(condition, 60_000)
@@ -198,25 +199,16 @@ it.live("a ticket opens only its own terminal in its own folder", () =>
   })
 )
 
-/** A killed orphan may stay a zombie for long, until its new parent collects it. */
-function isRunning(pid: string) {
-  try {
-    return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ")
-  } catch {
-    return false
-  }
-}
-
 it.live.each(["removal", "the folder's end"])("ends all that a terminal has started at %s", (end) =>
   withTerminals(async ({ client, run, attach }) => {
-    // A job in its own process group, an orphan, and a child that has left the session.
-    const ptyID = await run(
-      'set -m; trap "" HUP TERM; sleep 60 & echo "<$!>"; (sleep 60 & echo "<$!>"); set +m; setsid sleep 60 & echo "<$!><$$>."; wait'
-    )
+    // A job in its own process group. On Linux, which tells sessions, also an orphan, and a child that has left the session.
+    const others =
+      process.platform === "linux" ? '(sleep 60 & echo "<$!>"); set +m; setsid sleep 60 & echo "<$!>";' : ""
+    const ptyID = await run(`set -m; trap "" HUP TERM; sleep 60 & echo "<$!>"; ${others} echo "<$$>."; wait`)
     const screen = await attach(ptyID)
     await screen.shows(".")
-    const pids = [...screen.text().matchAll(/<(\d+)>/g)].map(([, pid]) => pid!)
-    assert.deepStrictEqual(pids.map(isRunning), [true, true, true, true])
+    const pids = Array.from(screen.text().matchAll(/<(\d+)>/g), ([, pid]) => Number(pid))
+    assert.isTrue(pids.length > 1 && pids.every(isRunning))
 
     await (end === "removal" ? client.pty.remove({ ptyID }) : client.global.dispose())
     await until(() => !pids.some(isRunning))
@@ -229,9 +221,10 @@ it.live("removing a terminal ends the background processes of its program", () =
     const ptyID = await run('trap "" HUP TERM; sleep 60 & printf $!')
     const screen = await attach(ptyID)
     await screen.closed
-    assert.isTrue(isRunning(screen.text()))
+    const pid = Number(screen.text())
+    assert.isTrue(isRunning(pid))
     await client.pty.remove({ ptyID })
-    await until(() => !isRunning(screen.text()))
+    await until(() => !isRunning(pid))
   })
 )
 

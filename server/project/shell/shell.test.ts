@@ -190,11 +190,20 @@ it("removes the server's secrets from the environment of commands", () => {
   })
 })
 
-it("removes npm's folders from the search path of commands", () => {
-  const npm = "/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin"
-  const environment = { PATH: `${npm}:${npm}:/home/ann/bin:/bin`, npm_config_loglevel: "silent", INIT_CWD: "/app" }
-  assert.hasAllKeys(commandEnvironment(environment), ["PATH", "LANG"])
-  assert.strictEqual(commandEnvironment(environment)["PATH"], "/home/ann/bin:/bin")
+const npmFolders = "/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin"
+it.each([
+  [`${npmFolders}:${npmFolders}:/home/ann/bin:/bin`, "/home/ann/bin:/bin"],
+  // As the login shell of macOS leaves it.
+  [`/usr/bin:/bin:${npmFolders}:/home/ann/bin`, "/usr/bin:/bin:/home/ann/bin"],
+  ["/home/ann/node_modules/.bin:/bin", "/home/ann/node_modules/.bin:/bin"],
+  // The login shell has put the user's own first.
+  [`/home/ann/node_modules/.bin:${npmFolders}:/bin`, "/home/ann/node_modules/.bin:/bin"],
+  // An empty one would stand for the current folder.
+  [npmFolders, npmFolders]
+])("removes npm's folders from the search path %s of commands", (searchPath, expected) => {
+  const environment = commandEnvironment({ PATH: searchPath, npm_config_loglevel: "silent", INIT_CWD: "/app" })
+  assert.hasAllKeys(environment, ["PATH", "LANG"])
+  assert.strictEqual(environment["PATH"], expected)
 })
 
 it.each([{}, { LANG: "zh_CN.GBK" }, { LC_ALL: "C" }, { LANG: "C.UTF-8", LC_CTYPE: "zh_CN" }])(

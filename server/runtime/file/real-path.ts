@@ -2,7 +2,7 @@
 
 import { realpath as followLinks, realpathSync } from "node:fs"
 import { realpath as askSystem, readlink } from "node:fs/promises"
-import { basename, dirname, join, posix, resolve, win32 } from "node:path"
+import { basename, dirname, isAbsolute, join, posix, resolve, win32 } from "node:path"
 import { promisify } from "node:util"
 import { normalizePath } from "#server/runtime/file/path.ts"
 
@@ -11,8 +11,11 @@ import { normalizePath } from "#server/runtime/file/path.ts"
  * path does not exist.
  */
 export async function realPath(path: string) {
-  // Linux is case-sensitive, so the system's answer is enough.
-  return process.platform === "linux" ? askSystem(path) : correctCase(await promisify(followLinks)(path))
+  // For "link/..", programs take the folder with the link's target. Node takes that with the link, as Windows does.
+  if (process.platform !== "win32") return askSystem(path)
+  const followed = await promisify(followLinks)(path)
+  // Some virtual disks only know their paths as they are written.
+  return combineRealPaths(followed, await askSystem(followed).catch(() => followed))
 }
 
 /** A synchronous version of `realPath`, which blocks the whole process. */
@@ -27,20 +30,26 @@ export function realPathSync(path: string) {
 }
 
 /** The real path of a file that need not exist. Follows links even if their target is missing. */
-export async function resolveLinks(path: string, links = 0): Promise<string> {
-  const known = await realPath(path).catch(() => undefined)
-  const parent = dirname(path)
-  if (known !== undefined || parent === path) return known ?? path
-  const place = join(await resolveLinks(parent, links), basename(path))
-  const target = await readlink(place).catch(() => undefined)
-  // 40 is the limit of Linux too; it ends circular links.
-  if (target === undefined || links === 40) return place
-  return resolveLinks(resolve(dirname(place), target), links + 1)
+export function resolveLinks(path: string) {
+  // The limit of Linux too; it ends circular links.
+  let linksLeft = 40
+  const resolveFrom = async (path: string): Promise<string> => {
+    const known = await realPath(path).catch(() => undefined)
+    const parent = dirname(path)
+    if (known !== undefined || parent === path) return known ?? path
+    const place = join(await resolveFrom(parent), basename(path))
+    const target = await readlink(place).catch(() => undefined)
+    if (target === undefined || linksLeft-- <= 0) return place
+    return resolveFrom(targetPath(dirname(place), target))
+  }
+  return resolveFrom(path)
 }
 
-/** Corrects upper and lower case in a path without links. */
-const correctCase = async (followed: string) =>
-  process.platform === "linux" ? followed : combineRealPaths(followed, await askSystem(followed).catch(() => followed))
+/** Keeps "link/.." in the target of a link, because `resolve` would drop both names. */
+function targetPath(folder: string, target: string) {
+  if (process.platform === "win32") return resolve(folder, target)
+  return isAbsolute(target) ? target : `${folder}/${target}`
+}
 
 /**
  * Combines two results: Node resolves links but leaves "c:\PAPERS" as typed. The system returns the right case, but

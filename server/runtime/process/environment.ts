@@ -57,16 +57,37 @@ export function commandEnvironment(environment = process.env, platform = process
       // Windows names it "Path", which would be ignored if a caller adds "PATH".
       .map(([name, value]) => [isWindows && /^path$/i.test(name) ? "PATH" : name, value])
   )
-  // If npm has started the server, it has put the package's own programs first in PATH, up to "node-gyp-bin".
-  const { basename, delimiter } = isWindows ? win32 : posix
+  const { delimiter } = isWindows ? win32 : posix
   const folders = inherited["PATH"]?.split(delimiter) ?? []
-  const lastNpmFolder = folders.findLastIndex((folder: string) => basename(folder) === "node-gyp-bin")
+  // Without any folder, programs would be searched in the current one.
+  const searchPath = withoutNpmFolders(folders).join(delimiter) || inherited["PATH"]
   return {
     // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
     ...inherited,
-    ...(lastNpmFolder >= 0 && { PATH: folders.slice(lastNpmFolder + 1).join(delimiter) })
+    ...(searchPath && { PATH: searchPath })
   }
+}
+
+/**
+ * If npm has started the server, it has put programs of the package first in PATH: the folders "node_modules/.bin" of the
+ * package and of each folder above it, and then one named "node-gyp-bin". The login shell may have put others before them,
+ * on macOS those of the system.
+ */
+function withoutNpmFolders(folders: readonly string[]) {
+  const kept: string[] = []
+  /** Set within npm's folders: the package's next one is below this. */
+  let above: string | undefined
+  for (const folder of folders.toReversed()) {
+    const [, parent] = /^(.*[\\/])node_modules[\\/]\.bin$/.exec(folder) ?? []
+    if (/[\\/]node-gyp-bin$/.test(folder)) above = ""
+    else if (parent !== undefined && above !== undefined && parent.startsWith(above)) above = parent
+    else {
+      kept.unshift(folder)
+      above = undefined
+    }
+  }
+  return kept
 }
 
 /** The environment of the agent's commands. */

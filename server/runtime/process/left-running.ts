@@ -36,9 +36,9 @@ export async function findLeftRunning(mark: ProgramsMark): Promise<readonly numb
 
 /** Ends them. Returns whether there were any. */
 export async function endLeftRunning(marks: readonly ProgramsMark[]) {
-  const found = (await Promise.all(marks.map(findLeftRunning))).flat()
-  await Promise.all(found.map((pid) => endTree(pid)))
-  return found.length > 0
+  const found = new Set((await Promise.all(marks.map(findLeftRunning))).flat())
+  await Promise.all(Array.from(found, (pid) => endTree(pid)))
+  return found.size > 0
 }
 
 /** Leaves out those that only show files. */

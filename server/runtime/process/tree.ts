@@ -91,10 +91,17 @@ export function sendSignal(target: number, signal: NodeJS.Signals | 0) {
   }
 }
 
-async function processes(): Promise<readonly { pid: number; parent: number; session?: number }[]> {
+async function processes(): Promise<readonly { pid: number; parent: number; session: number | undefined }[]> {
   if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=", "-o", "ppid="]).catch(() => ({ stdout: "" }))
-  return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))
+  // macOS doesn't tell the session, only the process group. That of the server isn't its own in `serve | tee log`. The
+  // search path may lack the folder of `ps`.
+  const columns = ["pid=", "ppid=", "pgid="].flatMap((name) => ["-o", name])
+  const { stdout } = await promisify(execFile)("/bin/ps", ["-A", ...columns]).catch(() => ({ stdout: "" }))
+  return Array.from(stdout.matchAll(/(\d+)\s+(\d+)\s+(\d+)/g), ([, pid, parent, group]) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    session: Number(group) === process.pid ? undefined : Number(group)
+  }))
 }
 
 function fromProc(name: string) {

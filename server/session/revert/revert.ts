@@ -41,7 +41,7 @@ export class SessionRevert extends Context.Service<
   {
     /**
      * Does nothing if the point doesn't exist. Files that can't be restored are named in the record's `warning` and in
-     * a "session.error". The revert fails only if the disk refused them, and another try may help.
+     * a "session.error". The revert fails only if another try may help.
      */
     readonly revert: (input: RevertInput & { readonly sessionID: string }) => Reverted
     /** Undoes the revert. Restores only the files that it changed, and saves later edits of them as copies. */

@@ -36,6 +36,7 @@ import {
 } from "#server/session/revert/reverted-files.ts"
 import { SetBackFiles } from "#server/session/revert/set-back.ts"
 import type { SessionBusyError } from "#server/session/run-state.ts"
+import { runningPrograms } from "#server/session/v2/runner/files.ts"
 import { SessionV2 } from "#server/session/v2/session.ts"
 import { absolutePath } from "#server/tool/external-directory.ts"
 
@@ -218,7 +219,9 @@ function* make() {
 }
 
 const marksOf = (steps: readonly AssistantMessage[]) =>
-  steps.filter(({ snapshot }) => snapshot?.hasPrograms).map(({ id }): ProgramsMark => ({ id, groups: [] }))
+  steps
+    .filter(({ snapshot }) => snapshot?.hasPrograms)
+    .flatMap(({ id }): ProgramsMark[] => [{ id, groups: [] }, ...[...runningPrograms].filter((mark) => mark.id === id)])
 
 /** Whether a step may have changed files without a record of it. */
 const isUnrecorded = ({ snapshot, content }: AssistantMessage) =>

@@ -57,7 +57,7 @@ describe("runs without a question", () => {
     '[ -f 论文.tex ] && wc -w < 论文.tex || [ ! -d "my notes" ]',
     'for f in src/*.tex 论文.tex; do echo "== $f"; wc -w "$f" | head; done | sort',
     "for f in a b; do\n  pdfinfo papers/$f.pdf\ndone",
-    'for i in {1..3} 附录; do echo "第$i章: $(wc -w < "src/第$i章.tex")"; done',
+    'for i in {1..3} 附录; do echo "第$i章: $(wc -w < "src/第${i}章.tex")"; done',
     'for f in src/*.tex; do echo "$f: $(wc -w < "$f" | tr -d \' \')"; done',
     "join -t , -1 2 src/a.tex 论文.tex | nl -ba; od -An -t x1 论文.tex; paste -d ' ' 论文.tex src/a.tex",
     "awk -v n=1 -F ', ' 'a\n/x/' 论文.tex; fold -w 80 论文.tex; expand -t 4 论文.tex",
@@ -198,11 +198,15 @@ const awkPrograms = [
   '{print 1 ~ /[/]"/ > "b" "/}'
 ]
 
-it("knows that zsh allows Chinese letters in the name of a variable", async () => {
+it("knows that zsh and the bash of macOS allow Chinese letters in the name of a variable", async () => {
   // There, this is "./.env".
   const line = 'for f in a; do cat "$f号./links/b.tex"; done'
   assert.isTrue((await judge(line, "zsh")).isAsked)
   assert.isFalse((await judge('for f in 1; do echo "第$f章"; cat "${f}章.tex"; done', "zsh")).isAsked)
+  assert.strictEqual(
+    (await judge('for f in 1; do cat "$f章.tex"; done', "bash")).isAsked,
+    process.platform === "darwin"
+  )
 })
 
 describe("asks about what might change something", () => {

@@ -151,10 +151,11 @@ it.live(
   () =>
     Effect.gen(function* () {
       skipWithout("a Unix shell")
-      const program = "printf '#!/bin/sh\\necho 苍鹭' > bin/ls; chmod +x bin/ls"
-      const npm = newFolder(`mkdir bin; ${program}`)
-      const directory = newFolder(`mkdir bin; ${program}`)
-      vi.stubEnv("PATH", `${npm}/bin:${npm}/node-gyp-bin:${directory}/bin:/usr/bin:/bin`)
+      const addProgram = (folder: string) =>
+        `mkdir -p ${folder}; printf '#!/bin/sh\\necho 苍鹭' > ${folder}/ls; chmod +x ${folder}/ls`
+      const npm = newFolder(addProgram("node_modules/.bin"))
+      const directory = newFolder(addProgram("bin"))
+      vi.stubEnv("PATH", `${npm}/node_modules/.bin:${npm}/node-gyp-bin:${directory}/bin:/usr/bin:/bin`)
       yield* withLocationTools(directory, ({ call, asks }) =>
         Effect.gen(function* () {
           assert.include(textOf(yield* call("shell", { command: "ls" })), "苍鹭")

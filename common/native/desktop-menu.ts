@@ -56,6 +56,9 @@ const editItem = (role: EditRole, accelerator: DesktopMenuItem["accelerator"] = 
   accelerator
 })
 
+/** The menu of macOS is also there without a window. These commands then open one. */
+export const COMMANDS_WITHOUT_WINDOW: readonly string[] = ["settings.open", "tab.new"]
+
 export const DESKTOP_MENU: readonly DesktopMenu[] = [
   {
     labelKey: "desktop.menu.app",

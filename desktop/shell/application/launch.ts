@@ -3,6 +3,7 @@
 import { app, type BrowserWindow } from "electron"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { runWaitingCommand } from "#desktop/shell/menu/menu.ts"
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 
 const LINK_SCHEME = "kestrune"
@@ -31,7 +32,9 @@ export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknow
   })
 
   return {
+    // The page asks as soon as it has started and the user is signed in.
     "bridge.takeLinks"({ window }) {
+      runWaitingCommand(window)
       const links = waitingLinks.get(window) ?? []
       waitingLinks.delete(window)
       return links

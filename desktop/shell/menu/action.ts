@@ -8,7 +8,7 @@ import { setZoomFactor } from "#desktop/shell/window/zoom.ts"
 export interface ApplicationActions {
   checkForUpdates: () => void
   relaunch: () => void
-  newWindow: () => void
+  newWindow: () => BrowserWindow
 }
 
 type Action = (window: BrowserWindow | undefined, application: ApplicationActions) => void

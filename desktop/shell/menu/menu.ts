@@ -2,6 +2,7 @@
 
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron"
 import {
+  COMMANDS_WITHOUT_WINDOW,
   DESKTOP_MENU,
   type DesktopMenuEntry,
   type DesktopMenuItem,
@@ -13,6 +14,9 @@ import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/me
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { UPDATER_ENABLED } from "#desktop/shell/update/updater.ts"
 
+/** Commands for windows whose pages are still loading. */
+const waitingCommands = new WeakMap<BrowserWindow, string>()
+
 /** Creates the menu, and recreates it when the language changes. */
 export function createMenu(currentWindow: () => BrowserWindow | undefined, application: ApplicationActions) {
   // On other systems, the page draws the menu. Electron's default menu is removed, because its Ctrl+W would close the
@@ -22,6 +26,9 @@ export function createMenu(currentWindow: () => BrowserWindow | undefined, appli
   function run({ command, action, href }: DesktopMenuItem) {
     const window = currentWindow()
     if (command && window) pushEvent(window, "onMenuCommand", command)
+    else if (command && COMMANDS_WITHOUT_WINDOW.includes(command)) {
+      waitingCommands.set(application.newWindow(), command)
+    }
     if (action) runDesktopMenuAction(window, action, application)
     if (href) void openExternally(href)
   }
@@ -30,6 +37,12 @@ export function createMenu(currentWindow: () => BrowserWindow | undefined, appli
     ...(role ? { role } : { submenu: items.filter(isVisibleOnMacos).map((entry) => nativeItem(entry, run)) })
   }))
   Menu.setApplicationMenu(Menu.buildFromTemplate(template))
+}
+
+export function runWaitingCommand(window: BrowserWindow) {
+  const command = waitingCommands.get(window)
+  waitingCommands.delete(window)
+  if (command) pushEvent(window, "onMenuCommand", command)
 }
 
 const isVisibleOnMacos = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "macos")

@@ -1,5 +1,6 @@
-import { createEffect, onCleanup } from "solid-js"
+import { createEffect, createSignal, onCleanup } from "solid-js"
 import type { DesktopApi } from "#common/bridge/bridge.ts"
+import { COMMANDS_WITHOUT_WINDOW } from "#common/native/desktop-menu.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 
@@ -10,6 +11,8 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 export function MenuCommands(props: { subscribe: DesktopApi["onMenuCommand"] }) {
   const command = useCommand()
   const dialog = useDialog()
+  const [waitingId, setWaitingId] = createSignal<string>()
+  const isRegistered = (id: string) => command.options.some((option) => option.id === id)
 
   function run(id: string) {
     const layer =
@@ -18,6 +21,15 @@ export function MenuCommands(props: { subscribe: DesktopApi["onMenuCommand"] }) 
     // An open dialog blocks all other commands. "Close" closes the dialog, unless the user must answer it.
     if (id === "tab.close" && layer.getAttribute("data-dialog-layer") !== "controlled") dialog.close()
   }
-  createEffect(() => onCleanup(props.subscribe(run)))
+  /** A window that was opened for a command gets it before the command is registered. */
+  const receive = (id: string) =>
+    COMMANDS_WITHOUT_WINDOW.includes(id) && !isRegistered(id) ? setWaitingId(id) : run(id)
+  createEffect(() => onCleanup(props.subscribe(receive)))
+  createEffect(() => {
+    const id = waitingId()
+    if (id === undefined || !isRegistered(id)) return
+    setWaitingId(undefined)
+    run(id)
+  })
   return null
 }

@@ -9,7 +9,6 @@ import {
   closeSync,
   copyFileSync,
   existsSync,
-  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -24,7 +23,7 @@ import { lstat, readdir } from "node:fs/promises"
 import { dirname, join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { remove, removeSync, requireMovable } from "#common/node/file-in-use.ts"
-import { haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
+import { addName, haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
 import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 import { isTemporary, temporaryName } from "#server/runtime/file/temporary-name.ts"
 
@@ -91,7 +90,7 @@ function replaceKeeping(file: string | Buffer, place: string | Buffer, next: str
   let opened: number | undefined
   try {
     // Unlike a copy, a hard link also receives what a program writes that has opened the file before.
-    linkSync(file, place)
+    addName(file, place)
   } catch {
     // USB sticks have no hard links.
     copyFileSync(file, place)

@@ -1,6 +1,6 @@
 // Moves files to names that are still free, so that no file ever replaces another.
 
-import { closeSync, linkSync, openSync, renameSync, unlinkSync } from "node:fs"
+import { closeSync, linkSync, lstatSync, openSync, readlinkSync, renameSync, symlinkSync, unlinkSync } from "node:fs"
 import { copyFile, mkdir, readFile, stat, utimes } from "node:fs/promises"
 import { dirname, join, sep } from "node:path"
 import { remove, removeSync, requireMovable, retryWhileInUse } from "#common/node/file-in-use.ts"
@@ -57,7 +57,7 @@ function renameWithoutReplacing(from: string | Buffer, to: string | Buffer) {
   requireMovable(from)
   let finish = () => unlinkSync(from)
   try {
-    linkSync(from, to)
+    addName(from, to)
   } catch (error) {
     if (["EEXIST", "ENOENT", "EXDEV"].includes(codeOf(error) ?? "")) throw error
     // USB sticks have no hard links. There, an empty file reserves the name.
@@ -70,6 +70,12 @@ function renameWithoutReplacing(from: string | Buffer, to: string | Buffer) {
     removeSync(to)
     throw error
   }
+}
+
+/** Gives a file a second name if that is free. A symbolic link is copied, since macOS would give the name to its target. */
+export function addName(file: string | Buffer, name: string | Buffer) {
+  if (process.platform === "darwin" && lstatSync(file).isSymbolicLink()) symlinkSync(readlinkSync(file, "buffer"), name)
+  else linkSync(file, name)
 }
 
 export async function haveSameContent(one: string, other: string) {

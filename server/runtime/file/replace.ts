@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path"
 import { Effect, FileSystem, Option, PlatformError } from "effect"
 import { MAX_NAME_LENGTH } from "#common/file-name/windows-name.ts"
 import { exchange, type Expected } from "#server/runtime/file/exchange.ts"
+import { copyWithFinderTags } from "#server/runtime/file/finder-tags.ts"
 import { hasModes } from "#server/runtime/file/mode.ts"
 import { findInvalidName } from "#server/runtime/file/path.ts"
 import { describeCause, systemError } from "#server/runtime/file/system-error.ts"
@@ -90,6 +91,7 @@ function moveIntoPlace(
   const temporary = join(dirname(file), temporaryName())
   const remove = Effect.ignore(fs.remove(temporary, { force: true }))
   return Effect.gen(function* () {
+    if (old !== undefined) yield* Effect.promise(() => copyWithFinderTags(file, temporary))
     const temporaryInfo = yield* writeNew(fs, temporary, content, mode)
     if (old !== undefined && !sameOwner(temporaryInfo, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
@@ -122,7 +124,7 @@ const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
 
 const writeNew = (fs: FileSystem.FileSystem, path: string, content: Uint8Array, mode: number | undefined) =>
   Effect.gen(function* () {
-    const file = yield* fs.open(path, { flag: "wx", ...(mode !== undefined && { mode }) })
+    const file = yield* fs.open(path, { flag: "w", ...(mode !== undefined && { mode }) })
     yield* file.writeAll(content)
     yield* sync(file)
     return yield* file.stat

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 import { isPreview } from "#server/runtime/process/preview.ts"
 import { runsScript } from "#server/runtime/process/script.ts"
-import { endTree, hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
+import { descendants, endAll, hasGroups, isAlive, sendSignal } from "#server/runtime/process/tree.ts"
 
 /** Tells the programs of some commands from all others. */
 export interface ProgramsMark {
@@ -25,20 +25,22 @@ export const hasLeftRunning = (mark: ProgramsMark) =>
   (hasGroups && mark.groups.some((group) => sendSignal(-group, 0))) ||
   (process.platform === "linux" && findInProc(mark).length > 0)
 
-/**
- * Returns the ids of the processes. A program with a window is left out: it belongs to the user, who may be writing in it.
- * On Windows, none are found, since it has no groups and shows no environment.
- */
+/** Returns the ids of the processes. On Windows, none are found, since it has no groups and shows no environment. */
 export async function findLeftRunning(mark: ProgramsMark): Promise<readonly number[]> {
-  if (process.platform === "linux") return findInProc(mark)
-  return hasGroups ? findWithPs(mark) : []
+  const { leftRunning } = await findPrograms(mark)
+  return leftRunning
 }
 
 /** Ends them. Returns whether there were any. */
 export async function endLeftRunning(marks: readonly ProgramsMark[]) {
-  const found = new Set((await Promise.all(marks.map(findLeftRunning))).flat())
-  await Promise.all(Array.from(found, (pid) => endTree(pid)))
-  return found.size > 0
+  const found = await Promise.all(marks.map(findPrograms))
+  const leftRunning = found.flatMap((programs) => programs.leftRunning)
+  // One of them may have opened the user's browser.
+  const users = new Set(found.flatMap((programs) => programs.users))
+  // Each gets one signal, since a second one could interrupt its end.
+  const targets = new Set(await withDescendants(leftRunning))
+  await endAll([...targets].filter((pid) => !users.has(pid)))
+  return leftRunning.length > 0
 }
 
 /** Leaves out those that only show files. */
@@ -64,6 +66,22 @@ export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal
   }
 }
 
+/**
+ * A program with a window belongs to the user, who may be writing in it, and so does what it has started, such as the
+ * commands in an editor's terminal.
+ */
+async function findPrograms(mark: ProgramsMark) {
+  const marked = process.platform === "linux" ? findInProc(mark) : hasGroups ? await findWithPs(mark) : []
+  const haveWindows = await Promise.all(marked.map(hasWindow))
+  const users = await withDescendants(marked.filter((_, index) => haveWindows[index]))
+  return { leftRunning: marked.filter((pid) => !users.includes(pid)), users }
+}
+
+const withDescendants = async (pids: readonly number[]) => [
+  ...pids,
+  ...(await Promise.all(pids.map(descendants))).flat()
+]
+
 function findInProc({ id, groups }: ProgramsMark) {
   const entry = `${variable}=${id}\0`
   const first = Math.min(...groups)
@@ -73,15 +91,25 @@ function findInProc({ id, groups }: ProgramsMark) {
   return readdirSync("/proc")
     .map(Number)
     .filter((pid) => isCandidate(pid) && read(`/proc/${pid}/environ`).includes(entry))
-    .filter((pid) => isRunning(pid) && !hasWindow(pid))
+    .filter(isRunning)
 }
 
 /** On Linux, a process that has ended exists until its parent has asked for the exit code. */
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-const hasWindow = (pid: number) =>
-  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`)) && !runsScript(argumentsOf(pid))
+async function hasWindow(pid: number) {
+  if (process.platform === "linux") return hasLoadedWindows(pid) && !runsScript(argumentsOf(pid))
+  // The path may have blanks, as in "Google Chrome.app".
+  const program = (await commandLineOf(pid)).replace(/ [-/].*/s, "")
+  return /^\/.*\.app\/Contents\/(MacOS|Frameworks)\//.test(program) && !calculator.test(program)
+}
+
+const hasLoadedWindows = (pid: number) =>
+  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+
+/** On macOS, these lie in the folders of programs with windows. */
+const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))( |$)/i
 
 const argumentsOf = (pid: number) =>
   Buffer.from(read(`/proc/${pid}/cmdline`), "latin1")

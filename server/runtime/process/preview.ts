@@ -2,20 +2,20 @@
 // was written by the user.
 
 const previews = [
-  /\bpython[\d.]*(\.exe)? .*-m http\.server\b/,
+  /\bpython[\d.]*(\.exe)? .*-m http\.server\b/i,
   /(^|[\s/])(tensorboard|http-server|live-server|browser-sync|livereload) /,
   /(^|[\s/])(mkdocs|hugo|jekyll|bokeh|panel) (serve|server)\b/
 ]
 
 /** A shell that has started it in the background often waits for it. */
 const shellForm = /^\S*sh -l?c /
-const harmlessPart = /^(cd|sleep|echo|true)\b[^>]*$/
+const harmlessPart = /^(cat|cd|curl|echo|head|lsof|open|sleep|tail|true|xdg-open)\b[^>]*$/
 
 export function isPreview(commandLine: string) {
   if (!shellForm.test(commandLine)) return isPreviewLine(commandLine)
   const parts = commandLine
     .replace(shellForm, "")
-    .replace(/\d?>&\d/g, "")
+    .replace(/\d?>(&\d| ?\/dev\/null)/g, "")
     .split(/[;&|\n]+/)
     .map((part) => part.trim())
     .filter(Boolean)

@@ -34,13 +34,17 @@ export function keepRunningAtExit(child: ChildProcess) {
   child.once("exit", () => keptRunningPids.delete(pid))
 }
 
+/** Ends a process, its process group and its descendants. */
+export async function endTree(pid: number, options: EndOptions = {}) {
+  if (!hasGroups) return void ((await killTreeOnWindows(pid)) || sendSignal(pid, options.signal ?? "SIGTERM"))
+  await endAll([-pid, pid, ...(await descendants(pid))], options)
+}
+
 /**
- * Ends a process, its process group and its descendants. Kills them after `graceMs`, or when the server ends. Returns
- * when all have ended or been killed.
+ * Ends processes, and groups by their negative ids. Kills them after `graceMs`, or when the server ends. Returns when all
+ * have ended or been killed.
  */
-export async function endTree(pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) {
-  if (!hasGroups) return void ((await killTreeOnWindows(pid)) || sendSignal(pid, signal))
-  const targets = [-pid, pid, ...(await descendants(pid))]
+export async function endAll(targets: readonly number[], { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) {
   const release = killAtExit(...targets)
   for (const target of targets) sendSignal(target, signal)
   for (let waited = 0; waited < graceMs && targets.some((target) => sendSignal(target, 0)); waited += 20)

@@ -8,6 +8,7 @@ import { move, remove, retryWhileInUse } from "#common/node/file-in-use.ts"
 import type { SetBackFile } from "#common/records/session.ts"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"
+import { copyWithFinderTags } from "#server/runtime/file/finder-tags.ts"
 import { haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 import { systemError } from "#server/runtime/file/system-error.ts"
@@ -42,6 +43,7 @@ async function exchange({ file, version, isNew = false, isExchanged = false }: S
   const copy = join(dirname(version), temporaryName())
   const aside = makeAside(dirname(file))
   try {
+    await copyWithFinderTags(file, next)
     await copyFile(versionPath, toPath(next))
     const found = lstatSync(filePath, { throwIfNoEntry: false })
     if (found === undefined) return await moveWithoutReplacing(next, file)

@@ -8,6 +8,7 @@ import type { Change } from "#server/project/git/diff.ts"
 import { parentFoldersOf, pathOf, tryLstat } from "#server/project/git/name.ts"
 import { hasContent } from "#server/project/git/objects.ts"
 import { usualMode, withExecution } from "#server/project/snapshot/capture/modes.ts"
+import { copyWithFinderTags } from "#server/runtime/file/finder-tags.ts"
 import { moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
 import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 import { temporaryName } from "#server/runtime/file/temporary-name.ts"
@@ -47,7 +48,10 @@ export async function putBack(
   const newMode = withExecution((mode ?? replaced?.mode ?? usualMode) & 0o7777, after.mode === "100755")
   try {
     if (after.mode === "120000") await symlink(content, toPath(next))
-    else await writeNew(toPath(next), content, newMode, changed)
+    else {
+      if (replaced !== undefined) await copyWithFinderTags(file, next)
+      await writeNew(toPath(next), content, newMode, changed)
+    }
     await place()
   } catch (error) {
     await remove(toPath(next))
@@ -57,7 +61,7 @@ export async function putBack(
 }
 
 async function writeNew(path: string | Buffer, content: Buffer, mode: number, changed: Date | undefined) {
-  await using file = await open(path, "wx", mode)
+  await using file = await open(path, "w", mode)
   await file.writeFile(content)
   // USB sticks have no permissions, and some network drives set their own dates.
   await file.chmod(mode).catch(() => {})

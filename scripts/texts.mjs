@@ -57,6 +57,11 @@ const texts = {
     zh: "正在构建：{parts}……",
     zht: "正在建置：{parts}……"
   },
+  bundlerBlocked: {
+    en: "Windows blocks a part of Quorvel, probably by Smart App Control. Switch that off in Windows Security, under App & browser control, then start again.",
+    zh: "Windows 阻止了 Quorvel 的一个组件，很可能是因为“智能应用控制”。请在“Windows 安全中心”的“应用和浏览器控制”里关闭它，然后重新启动。",
+    zht: "Windows 封鎖了 Quorvel 的一個元件，很可能是因為「智慧型應用程式控制」。請在「Windows 安全性」的「應用程式與瀏覽器控制」裡關閉它，然後重新啟動。"
+  },
   notBuilt: {
     en: "The build has failed: {parts}.",
     zh: "构建失败：{parts}。",

@@ -113,8 +113,11 @@ function start(userDataPath: string) {
       // may have replaced the file.
       const execPath = ownAppImage()
       restoreEnvironment()
-      const args = withDisplayBackend(process.argv.slice(1), settings.get(DISPLAY_BACKEND_KEY))
-      app.relaunch({ args, ...(execPath && { execPath }) })
+      const args = process.argv.slice(1)
+      const backend = settings.get(DISPLAY_BACKEND_KEY)
+      // Otherwise, the arguments have it already, or a switch that the user has typed in its place.
+      const isChanged = backend !== firstBackend
+      app.relaunch({ args: isChanged ? withDisplayBackend(args, backend) : args, ...(execPath && { execPath }) })
     },
     save: () => saveUnsavedTexts(windows.all()),
     // The user's data is saved even if the server doesn't stop.
@@ -134,6 +137,7 @@ function start(userDataPath: string) {
   const notices = createNotices(() => windows.lastFocused(), recovery)
 
   const settings = getStore(SETTINGS_STORE, userDataPath)
+  const firstBackend = settings.get(DISPLAY_BACKEND_KEY)
   migrateTauriSettings(userDataPath)
   initializeOldLayoutEligibility(settings, userDataPath)
   configureBrowser()

@@ -7,7 +7,7 @@ import { uptime } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
-import { explainError, hasBinaries, install } from "./install.mjs"
+import { explainError, hasBinaries, install, removeOldNodes } from "./install.mjs"
 import { say } from "./texts.mjs"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
@@ -18,7 +18,8 @@ const stamp = join(root, "node_modules/.installed")
 // Outside of node_modules, which npm empties.
 const busy = join(root, ".cache/installing")
 
-if (!isInstalled()) {
+if (isInstalled()) removeOldNodes()
+else {
   const problem = await setUp().catch(explainError)
   if (problem) console.error(problem)
   process.exitCode = problem ? 1 : 0

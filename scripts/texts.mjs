@@ -32,6 +32,11 @@ const texts = {
     zh: "Quorvel 无法写入 {folder}。请让自己拥有写入权限，然后重新启动。",
     zht: "Quorvel 無法寫入 {folder}。請讓自己擁有寫入權限，然後重新啟動。"
   },
+  filesInUse: {
+    en: "Quorvel is still running, or another program is using its files. Close it, then start again.",
+    zh: "Quorvel 还在运行，或者有别的程序正在使用它的文件。请先关闭，然后重新启动。",
+    zht: "Quorvel 還在執行，或者有別的程式正在使用它的檔案。請先關閉，然後重新啟動。"
+  },
   binariesMissing: {
     en: "npm has left out packages. Check the network, and update Node.js if {version} is old. Then start again.",
     zh: "有软件包没有安装上。请检查网络；如果 Node.js（{version}）太旧，请更新它。然后重新启动。",
@@ -51,6 +56,11 @@ const texts = {
     en: "Building: {parts} ...",
     zh: "正在构建：{parts}……",
     zht: "正在建置：{parts}……"
+  },
+  bundlerBlocked: {
+    en: "Windows blocks a part of Quorvel, probably by Smart App Control. Switch that off in Windows Security, under App & browser control, then start again.",
+    zh: "Windows 阻止了 Quorvel 的一个组件，很可能是因为“智能应用控制”。请在“Windows 安全中心”的“应用和浏览器控制”里关闭它，然后重新启动。",
+    zht: "Windows 封鎖了 Quorvel 的一個元件，很可能是因為「智慧型應用程式控制」。請在「Windows 安全性」的「應用程式與瀏覽器控制」裡關閉它，然後重新啟動。"
   },
   notBuilt: {
     en: "The build has failed: {parts}.",

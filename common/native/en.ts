@@ -104,9 +104,13 @@ export default {
     "The document has read {{path}}, which is outside the project. The PDF could contain it, so it was discarded. If you need the file, add it to the project first.",
   "desktop.local.stoppedByClass": "The document class stopped before the text began, and says: {{text}}",
   "desktop.local.noPages": "The document is empty, so there is no PDF.",
+  "desktop.local.unaskedPackage":
+    "The document needs a package that isn’t installed. Open MiKTeX Console, set the on-the-fly installation to “Always” in its settings, then compile again.",
   "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",
   "desktop.local.compileTimeout":
     "Compiling was stopped after {{seconds}} seconds. Check the document for an endless loop.",
+  "desktop.local.compileTimeoutOnWindows":
+    "Compiling was stopped after {{seconds}} seconds. If MiKTeX was asking or installing a package, compile again. Otherwise, check the document for an endless loop.",
   "desktop.local.tooLarge":
     "Compiling was stopped, as its files grew too large. Check the document for an endless loop.",
   "desktop.local.compileDiskFull": "The disk is full. Make room there, then compile again.",

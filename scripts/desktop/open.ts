@@ -3,7 +3,7 @@
 import type { StdioOptions } from "node:child_process"
 import { join } from "node:path"
 import { findBrowser, hasDisplay, utf8Locale } from "#desktop/host/machine.ts"
-import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
+import { withDefaultBackend } from "#desktop/shell/window/display-backend.ts"
 import { earlierChoice, openOnElectron } from "#scripts/desktop/electron.ts"
 import { runApp } from "#scripts/desktop/run-app.ts"
 import { displayBackend, userDataFolder } from "#scripts/desktop/user-data.ts"
@@ -32,7 +32,7 @@ interface OpenOptions {
 /** Runs the app in this folder, and returns its exit code. */
 export async function openDesktop(args: string[], { folder = root, servePages }: OpenOptions = {}): Promise<number> {
   const appEnv = { ...env, ...utf8Locale() }
-  const appArgs = [folder, ...withDisplayBackend(args, displayBackend(userDataFolder(args)))]
+  const appArgs = [folder, ...withDefaultBackend(args, displayBackend(userDataFolder(args)))]
   if (wantsElectron()) {
     const code = await openOnElectron(appArgs, appEnv)
     if (code !== undefined) return code

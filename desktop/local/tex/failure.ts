@@ -62,8 +62,12 @@ export const FAILURES = {
   privateFile: (path: string) => messageText("local.privateFile", { path }),
   stoppedByClass: (text: string) => messageText("local.stoppedByClass", { text }),
   noPages: messageText("local.noPages"),
+  unaskedPackage: messageText("local.unaskedPackage"),
   stopped: (program: string) => messageText("local.stopped", { program }),
-  tooLong: (limitMs: number) => messageText("local.compileTimeout", { seconds: limitMs / 1000 }),
+  tooLong: (limitMs: number) =>
+    messageText(process.platform === "win32" ? "local.compileTimeoutOnWindows" : "local.compileTimeout", {
+      seconds: limitMs / 1000
+    }),
   tooLarge: messageText("local.tooLarge"),
   diskFull: messageText("local.compileDiskFull"),
   unexpected: messageText("local.unexpected")
@@ -71,10 +75,14 @@ export const FAILURES = {
 
 const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: |(?=Index style file ))(.+)$/gm
 
+/** MiKTeX's last words if it lacks a package, and can't open the window in which it would ask to install it. */
+const UNASKED = "GUI framework cannot be initialized"
+
 /** The failure of a program that has ended with an error code. */
 export function exitFailure(program: string, { stdout, stderr }: Exit, errors: readonly LoggedError[]) {
   const isFull = [stderr, ...errors.map(({ message }) => message)].some((text) => text.includes("No space left"))
   if (isFull) return new CompileFailure(FAILURES.diskFull)
+  if (`${stdout}${stderr}`.includes(UNASKED)) return new CompileFailure(FAILURES.unaskedPackage)
   const complaints = [...`${stdout}\n${stderr}`.matchAll(COMPLAINT)].map(([, message = ""]) => ({ message }))
   const allErrors = [...errors, ...complaints]
   return new DocumentFailure(allErrors[0]?.message ?? FAILURES.stopped(program), allErrors)

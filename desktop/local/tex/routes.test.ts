@@ -426,5 +426,12 @@ test("without TeX, a compile fails with a message that says what to install", as
   })
 })
 
+texTest("if MiKTeX lacks a package and can't ask for it, the message names the setting that installs it", async () => {
+  const pdflatex = "#!/bin/sh\necho 'pdflatex: GUI framework cannot be initialized.' >&2\nexit 1\n"
+  const PATH = scratchFolder({ pdflatex }, 0o755)
+  const project = await texProject(await openLocal(undefined, { environment: { PATH } }), { "main.tex": article("x") })
+  expect((await project.compile()).error_message).toMatch(/宏包还没有安装.*MiKTeX Console/)
+})
+
 const waitUntilRunning = (directory: string, projectID: string, name = "main") =>
   vi.waitUntil(() => existsSync(join(directory, "build", projectID, `files/${name}.aux`)), { timeout: 60_000 })

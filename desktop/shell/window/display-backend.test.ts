@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
-import { withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
+import { withDefaultBackend, withDisplayBackend } from "#desktop/shell/window/display-backend.ts"
 
 const [wayland, x11] = ["--ozone-platform=wayland", "--ozone-platform=x11"]
 
@@ -13,4 +13,11 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs())
   const earlier = ["论文", wayland, x11]
   expect(withDisplayBackend(earlier, chosen)).toEqual(["论文", expected].filter(Boolean))
+})
+
+test.each(["--ozone-platform=wayland", "--ozone-platform-hint=auto"])("the user's own %s stays", (typed) => {
+  vi.stubEnv("DISPLAY", ":0")
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(withDefaultBackend(["论文", typed], undefined)).toEqual(["论文", typed])
+  expect(withDefaultBackend(["论文"], undefined)).toEqual(["论文", x11])
 })

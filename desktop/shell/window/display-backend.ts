@@ -6,6 +6,10 @@ export const DISPLAY_BACKEND_KEY = "displayBackend"
 const WAYLAND = "--ozone-platform=wayland"
 const X11 = "--ozone-platform=x11"
 
+/** Adds the user's choice to the arguments that she has typed, unless they name a platform themselves. */
+export const withDefaultBackend = (typed: string[], chosen: unknown) =>
+  typed.some((arg) => arg.startsWith("--ozone-platform")) ? typed : withDisplayBackend(typed, chosen)
+
 /**
  * Adds the user's choice to the arguments for the next start. Wayland is ignored without a Wayland session, because no
  * window would open. Without X11, the choice is left to Chromium.

@@ -89,6 +89,31 @@ test("programs learn that the system's proxy wants a password", async () => {
   expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 407 /)])
 })
 
+test("a download that breaks off behind the relay breaks off for the program too", async () => {
+  const site = createServer((_, response) => {
+    response.writeHead(200, { "content-length": 100 }).write("论文")
+    setTimeout(() => response.destroy(), 50)
+  })
+  const address = `http://${await listen(site)}/`
+  const relay = await relaySystemProxy(async (url) => (url === address ? "DIRECT" : "PROXY 127.0.0.1:1"), {})
+  onTestFinished(() => void relay!.close())
+  const download = promisify(execFile)("curl", ["-s", "--noproxy", "", "-x", `http://${addressOf(relay!)}`, address])
+  // curl's code for a partial file.
+  await expect(download).rejects.toMatchObject({ code: 18 })
+})
+
+test("programs learn that the system's proxy doesn't answer, and the app runs on", async () => {
+  const { timeout } = AbortSignal
+  vi.spyOn(AbortSignal, "timeout").mockImplementation(() => timeout(50))
+  const route = `PROXY ${await listen(createSocketServer())}`
+  const relay = await relaySystemProxy(async () => route, {})
+  onTestFinished(() => void relay!.close())
+  const { port } = relay!.address() as AddressInfo
+  const client = connect(port, "127.0.0.1").setEncoding("utf8")
+  client.write("CONNECT model.test:443 HTTP/1.1\r\nhost: model.test:443\r\n\r\n")
+  expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 502 /)])
+})
+
 test("a proxy in the user's variables is kept, and a system proxy that is switched on later is used from then on", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
   onTestFinished(() => void vi.useRealTimers())

@@ -12,7 +12,7 @@ import {
   STATUS_CODES
 } from "node:http"
 import { type AddressInfo, connect, type Socket } from "node:net"
-import type { Duplex } from "node:stream"
+import { type Duplex, pipeline } from "node:stream"
 import { proxyFor } from "#common/network/proxy.ts"
 import { setProxyVariables } from "#common/node/env-proxy.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -115,7 +115,8 @@ async function forwardRequest(request: IncomingMessage, response: ServerResponse
   const outgoingRequest = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
   outgoingRequest.on("response", (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers)
-    answer.pipe(response)
+    // If the answer breaks off, so does the response. With `pipe`, the program would wait for the rest.
+    pipeline(answer, response, () => undefined)
   })
   outgoingRequest.on("error", () => response.destroy())
   request.pipe(outgoingRequest)
@@ -166,7 +167,8 @@ async function onceInTime(emitter: Socket | ClientRequest, event: string): Promi
   try {
     return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) })
   } catch (error) {
-    emitter.destroy()
+    // A request that is destroyed emits another error, which would be an uncaught exception.
+    emitter.on("error", () => undefined).destroy()
     throw error
   }
 }

@@ -29,7 +29,7 @@ import { fileHandlers } from "#desktop/shell/files/handlers.ts"
 import { createDebugExport } from "#desktop/shell/log/export.ts"
 import { initLogging, logFailure, write } from "#desktop/shell/log/log.ts"
 import { createMenu } from "#desktop/shell/menu/menu.ts"
-import { nativeT } from "#desktop/shell/native-text.ts"
+import { nativeT, useSystemLanguage } from "#desktop/shell/native-text.ts"
 import { SIDECAR_VERSION, startBackgroundCli } from "#desktop/shell/sidecar/background.ts"
 import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
 import { createSpawn, tellServersOfProxy } from "#desktop/shell/sidecar/spawn.ts"
@@ -52,7 +52,7 @@ import { windowHandlers } from "#desktop/shell/window/handlers.ts"
 import { setDevelopmentServer } from "#desktop/shell/window/page/address.ts"
 import { wireSessionPolicy } from "#desktop/shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "#desktop/shell/window/page/scheme.ts"
-import { reportShown } from "#desktop/shell/window/report-shown.ts"
+import { reportShown, wasShown } from "#desktop/shell/window/report-shown.ts"
 import { setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { checkEnglishSpelling } from "#desktop/shell/window/spelling.ts"
 import { saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
@@ -69,6 +69,10 @@ const build = join(import.meta.dirname, "..")
 const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
 const iconPath = join(build, "desktop", "icon.png")
 const restoreEnvironment = rememberEnvironment()
+/** An error may keep the first window from opening. On a slow computer, it opens within this time. */
+const FIRST_WINDOW_LIMIT_MS = 30_000
+
+useSystemLanguage(app.getPreferredSystemLanguages())
 
 try {
   const userDataPath = chooseUserData()
@@ -99,7 +103,7 @@ function start(userDataPath: string) {
   // The client of the cloud logs to the console, because it is also compiled into the agent's plugin.
   console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))
-  process.on("uncaughtExceptionMonitor", logFailure("main", "uncaught exception"))
+  process.on("uncaughtException", continueAfter)
   crashReporter.start({ uploadToServer: false })
   const { exportDebugLogs, startNetLog } = createDebugExport(runFolder, () =>
     accountStorages(userDataPath).map((account) => account.serverLogs)
@@ -317,6 +321,15 @@ async function closeStarted(...parts: Promise<{ close(): Promise<unknown> } | un
     const started = await Promise.race([part, undefined]).catch(() => undefined)
     await started?.close()
   }
+}
+
+/**
+ * Without a listener for uncaught exceptions, Electron would stop the app with a dialog for each. The app runs on, unless it
+ * never gets a window: then later starts would only be handed over to it.
+ */
+function continueAfter(error: unknown) {
+  write("main", "uncaught exception", { error }, "error")
+  setTimeout(() => wasShown() || failToStart(error), FIRST_WINDOW_LIMIT_MS)
 }
 
 function failToStart(error: unknown) {

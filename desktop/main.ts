@@ -26,6 +26,7 @@ import { followSystemProxy } from "#desktop/shell/environment/system-proxy.ts"
 import { browserUserAgent } from "#desktop/shell/environment/user-agent.ts"
 import { createFileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { fileHandlers } from "#desktop/shell/files/handlers.ts"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { createDebugExport } from "#desktop/shell/log/export.ts"
 import { initLogging, logFailure, write } from "#desktop/shell/log/log.ts"
 import { createMenu } from "#desktop/shell/menu/menu.ts"
@@ -168,7 +169,7 @@ function start(userDataPath: string) {
             packaged: app.isPackaged,
             resources,
             userDataPath,
-            documents: app.getPath("documents"),
+            documents: userFolder("documents"),
             secrets: agentBridge.environment
           })
         : createLaunch(

@@ -70,8 +70,8 @@ const build = join(import.meta.dirname, "..")
 const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
 const iconPath = join(build, "desktop", "icon.png")
 const restoreEnvironment = rememberEnvironment()
-/** An error may keep the first window from opening. On a slow computer, it opens within this time. */
-const FIRST_WINDOW_LIMIT_MS = 30_000
+/** Within this time, the first window opens even on a slow computer. */
+const FIRST_WINDOW_LIMIT_MS = 60_000
 
 useSystemLanguage(app.getPreferredSystemLanguages())
 

@@ -1,4 +1,4 @@
-// Reads and writes keys of Windows' registry. An export is always in UTF-16, while `reg query` prints in the terminal's encoding, which
+// Reads keys of Windows' registry. An export is always in UTF-16, while `reg query` prints in the terminal's encoding, which
 // may lack Chinese characters.
 
 import { execFile, spawnSync } from "node:child_process"
@@ -28,11 +28,6 @@ export function readRegistryKeySync(key: string): Record<string, string> {
   } finally {
     removeSync(file)
   }
-}
-
-/** Sets the text of a key that has no name. */
-export function writeRegistryDefaultSync(key: string, text: string) {
-  spawnSync(registryProgram(), ["add", key, "/ve", "/d", text, "/f"], { windowsHide: true })
 }
 
 const exportFile = () => join(tmpdir(), `quorvel-${randomUUID()}.reg`)

@@ -2,7 +2,6 @@ import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { app, shell } from "electron"
 import { removeSync } from "#common/node/file-in-use.ts"
-import { writeRegistryDefaultSync } from "#common/node/windows-registry.ts"
 import { write } from "#desktop/shell/log/log.ts"
 
 const ID = "Quorvel"
@@ -24,19 +23,13 @@ export function addToStartMenu() {
     toastActivatorClsid: NOTIFICATION_CLASS
   })
   if (!isAdded) write("main", "no entry in the start menu, so no notifications", { entry }, "warn")
-  app.once("quit", () => replaceElectronEntry(join(menu, "Electron.lnk")))
+  app.once("quit", () => removeElectronEntry(join(menu, "Electron.lnk")))
 }
 
-/**
- * At the first notification, Electron adds an entry of its own to the start menu. Like a click on a notification that is
- * left after the quit, it starts Electron without the app.
- */
-function replaceElectronEntry(entry: string) {
+/** Electron adds this entry at the first notification. It opens a page about Electron, and not the app. */
+function removeElectronEntry(entry: string) {
   try {
-    if (!existsSync(entry) || shell.readShortcutLink(entry).appUserModelId !== ID) return
-    removeSync(entry)
-    const command = `"${process.execPath}" "${app.getAppPath()}"`
-    writeRegistryDefaultSync(`HKCU\\Software\\Classes\\CLSID\\${NOTIFICATION_CLASS}\\LocalServer32`, command)
+    if (existsSync(entry) && shell.readShortcutLink(entry).appUserModelId === ID) removeSync(entry)
   } catch (error) {
     write("main", "failed to remove Electron's entry in the start menu", { entry, error }, "warn")
   }

@@ -53,7 +53,7 @@ import { windowHandlers } from "#desktop/shell/window/handlers.ts"
 import { setDevelopmentServer } from "#desktop/shell/window/page/address.ts"
 import { wireSessionPolicy } from "#desktop/shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "#desktop/shell/window/page/scheme.ts"
-import { reportShown, wasShown } from "#desktop/shell/window/report-shown.ts"
+import { reportShown } from "#desktop/shell/window/report-shown.ts"
 import { setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { checkEnglishSpelling } from "#desktop/shell/window/spelling.ts"
 import { saveUnsavedTexts } from "#desktop/shell/window/unsaved.ts"
@@ -70,8 +70,6 @@ const build = join(import.meta.dirname, "..")
 const resources = app.isPackaged ? process.resourcesPath : join(build, "resources")
 const iconPath = join(build, "desktop", "icon.png")
 const restoreEnvironment = rememberEnvironment()
-/** Within this time, the first window opens even on a slow computer. */
-const FIRST_WINDOW_LIMIT_MS = 60_000
 
 useSystemLanguage(app.getPreferredSystemLanguages())
 
@@ -104,7 +102,8 @@ function start(userDataPath: string) {
   // The client of the cloud logs to the console, because it is also compiled into the agent's plugin.
   console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))
-  process.on("uncaughtException", continueAfter)
+  // Without a listener, Electron would stop the app with a dialog for each.
+  process.on("uncaughtException", logFailure("main", "uncaught exception"))
   crashReporter.start({ uploadToServer: false })
   const { exportDebugLogs, startNetLog } = createDebugExport(runFolder, () =>
     accountStorages(userDataPath).map((account) => account.serverLogs)
@@ -322,15 +321,6 @@ async function closeStarted(...parts: Promise<{ close(): Promise<unknown> } | un
     const started = await Promise.race([part, undefined]).catch(() => undefined)
     await started?.close()
   }
-}
-
-/**
- * Without a listener for uncaught exceptions, Electron would stop the app with a dialog for each. The app runs on, unless it
- * never gets a window: then later starts would only be handed over to it.
- */
-function continueAfter(error: unknown) {
-  write("main", "uncaught exception", { error }, "error")
-  setTimeout(() => wasShown() || failToStart(error), FIRST_WINDOW_LIMIT_MS)
 }
 
 function failToStart(error: unknown) {

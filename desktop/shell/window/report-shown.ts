@@ -8,13 +8,7 @@ let reportFile = process.env["QUORVEL_SHOWN_FILE"]
 // Removed from the environment, because a relaunched app and the user's commands must not report to the script.
 delete process.env["QUORVEL_SHOWN_FILE"]
 
-let isShown = false
-
-/** Whether the user has seen a window or an error since the start. */
-export const wasShown = () => isShown
-
 export function reportShown() {
-  isShown = true
   try {
     if (reportFile) writeFileSync(reportFile, "")
   } catch (error) {

@@ -121,7 +121,6 @@ export function bringForward(window: BrowserWindow) {
   if (window.isMinimized()) window.restore()
   window.show()
   window.focus()
-  reportShown()
 }
 
 /** Shows the window at the first of these events, because some systems never emit "ready-to-show". */

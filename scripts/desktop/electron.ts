@@ -50,11 +50,12 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
     stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
     env
   })
-  const isShown = await app.waitForWindow()
-  if (isShown && !hasWorked) rememberChoice("electron")
-  if (!isShown && app.isRunning()) await endTree(app.child.pid!)
+  // If Electron has worked before, a late window only means that the computer is busy.
+  const isUsable = hasWorked || (await app.waitForWindow())
+  if (isUsable && !hasWorked) rememberChoice("electron")
+  if (!isUsable && app.isRunning()) await endTree(app.child.pid!)
   const code = await app.ended
-  if (isShown || app.isEndRequested()) return code
+  if (app.hasShownWindow() || app.isEndRequested()) return code
   console.error(say("noWindow"))
   // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1

@@ -89,17 +89,21 @@ test("programs learn that the system's proxy wants a password", async () => {
   expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 407 /)])
 })
 
-test("a download that breaks off behind the relay breaks off for the program too", async () => {
-  const site = createServer((_, response) => {
+test("a download that breaks off on one side of the relay ends on the other too", async () => {
+  const givenUp = Promise.withResolvers<void>()
+  const site = createServer(({ url }, response) => {
+    if (url === "/late") return response.on("close", givenUp.resolve)
     response.writeHead(200, { "content-length": 100 }).write("论文")
     setTimeout(() => response.destroy(), 50)
   })
-  const address = `http://${await listen(site)}/`
-  const relay = await relaySystemProxy(async (url) => (url === address ? "DIRECT" : "PROXY 127.0.0.1:1"), {})
+  const address = `http://${await listen(site)}`
+  const relay = await relaySystemProxy(async (url) => (url.startsWith(address) ? "DIRECT" : "PROXY 127.0.0.1:1"), {})
   onTestFinished(() => void relay!.close())
-  const download = promisify(execFile)("curl", ["-s", "--noproxy", "", "-x", `http://${addressOf(relay!)}`, address])
+  const options = ["-s", "--max-time", "5", "--noproxy", "", "-x", `http://${addressOf(relay!)}`]
   // curl's code for a partial file.
-  await expect(download).rejects.toMatchObject({ code: 18 })
+  await expect(promisify(execFile)("curl", [...options, `${address}/`])).rejects.toMatchObject({ code: 18 })
+  execFile("curl", [...options, "--max-time", "0.5", `${address}/late`])
+  await givenUp.promise
 })
 
 test("programs learn that the system's proxy doesn't answer, and the app runs on", async () => {

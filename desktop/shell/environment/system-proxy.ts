@@ -12,7 +12,7 @@ import {
   STATUS_CODES
 } from "node:http"
 import { type AddressInfo, connect, type Socket } from "node:net"
-import { type Duplex, pipeline } from "node:stream"
+import type { Duplex } from "node:stream"
 import { proxyFor } from "#common/network/proxy.ts"
 import { setProxyVariables } from "#common/node/env-proxy.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
@@ -115,10 +115,11 @@ async function forwardRequest(request: IncomingMessage, response: ServerResponse
   const outgoingRequest = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
   outgoingRequest.on("response", (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers)
-    // If the answer breaks off, so does the response. With `pipe`, the program would wait for the rest.
-    pipeline(answer, response, () => undefined)
+    // If the answer breaks off, the program must not wait for the rest.
+    answer.on("error", () => response.destroy()).pipe(response)
   })
   outgoingRequest.on("error", () => response.destroy())
+  response.on("close", () => outgoingRequest.destroy())
   request.pipe(outgoingRequest)
 }
 

@@ -25,10 +25,10 @@ export const nativeT = (key: NativeTextKey, values: Record<string, string | numb
 
 export const nativeLocale = () => locale
 
-/** Takes the system's languages, the preferred one first. */
+/** Takes the system's languages, the preferred one first, such as "zh-TW" or "zh-Hans-HK". */
 export function useSystemLanguage([language = ""]: readonly string[]) {
   if (!language.startsWith("zh")) return
-  ;[locale, messages] = /Hant|TW|HK|MO/.test(language) ? ["zht", traditional] : ["zh", simplified]
+  ;[locale, messages] = /Hant|^zh-(TW|HK|MO)/.test(language) ? ["zht", traditional] : ["zh", simplified]
 }
 
 export function setNativeTranslations(value: unknown) {

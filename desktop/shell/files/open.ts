@@ -32,10 +32,9 @@ export async function openPath(path: string, application?: string) {
   if (!isAbsolute(path)) throw new Error("Invalid file path")
   if (application) return openWith(application, path)
   if (await isProgram(path)) return shell.showItemInFolder(path)
-  const opening = shell.openPath(path)
   // On Linux, Electron never tells whether it has opened the file. `isProgram` has reported a missing one.
-  if (process.platform === "linux") return
-  const failure = await opening
+  if (process.platform === "linux") return void shell.openPath(path)
+  const failure = await shell.openPath(path)
   if (failure) throw new Error(failure)
 }
 

@@ -2,7 +2,6 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import { readOutput } from "#common/node/utility-output.ts"
-import { isRunning } from "#desktop/cloud/lock.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
@@ -11,8 +10,6 @@ import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 
 /** The part of Electron's utility process that is used here. */
 interface Child {
-  pid?: number | undefined
-  once(event: "spawn", listener: () => void): unknown
   on(event: "message", listener: (report: SidecarReport | undefined) => void): unknown
   on(event: "error", listener: (error: unknown) => void): unknown
   once(event: "exit", listener: (code: number) => void): unknown
@@ -25,20 +22,17 @@ export type Sidecar = ReturnType<typeof startSidecar>
 
 const SIDECAR_START_STALL_TIMEOUT = 60_000
 const STOP_TIMEOUT_MS = 6000
-const END_TIMEOUT_MS = 2000
 const HEALTH_INTERVAL_MS = 100
 
 /** Returns immediately, so that a process can be stopped while it is still starting. */
 export function startSidecar(child: Child, terminate: () => void, command: StartCommand, entryPath: string) {
   let hasExited = false
   let stopping: Promise<void> | undefined
-  let pid: number | undefined
-  child.once("spawn", () => (pid = child.pid))
   const exited = new Promise<number>((resolve) =>
     child.once("exit", (code) => {
       hasExited = true
       write("utility", "sidecar exited", { code }, stopping ? "info" : "warn")
-      void waitUntilGone(pid).then(() => resolve(code))
+      resolve(code)
     })
   )
   const kill = () => void (hasExited || terminate())
@@ -95,18 +89,9 @@ async function stopSidecar(child: { exited: Promise<unknown>; request: () => voi
   throw new Error("Sidecar did not exit after termination")
 }
 
-/**
- * Electron reports the exit shortly before the process ends. Until then, Windows refuses to move the account's folder, in
- * which it works. Elsewhere, a process that has ended may seem to run on.
- */
-async function waitUntilGone(pid: number | undefined) {
-  const deadline = performance.now() + END_TIMEOUT_MS
-  while (process.platform === "win32" && pid && isRunning(pid) && performance.now() < deadline) await sleep(10)
-}
-
 function logOutput(child: Child) {
-  readOutput(child, (message) => write("server", "stdout", { message }), logErrorOutput)
+  readOutput(child, (text) => write("server", text), logErrorOutput)
   child.on("error", (error) => logErrorOutput(`utility process error: ${String(error)}`))
 }
 
-export const logErrorOutput = (message: string) => write("server", "stderr", { message }, "warn")
+export const logErrorOutput = (text: string) => write("server", text, undefined, "warn")

@@ -1,4 +1,3 @@
-import { spawn } from "node:child_process"
 import { EventEmitter, once } from "node:events"
 import { readFileSync } from "node:fs"
 import { createServer } from "node:http"
@@ -102,18 +101,6 @@ test("a child process that ignores the stop command is killed after six seconds,
   expect(onCrash).not.toHaveBeenCalled()
 })
 
-test("on Windows, a server has stopped once its process is gone, which Electron reports a moment too early", async () => {
-  const { platform } = process
-  onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }))
-  Object.defineProperty(process, "platform", { value: "win32" })
-  const { supervisor, children } = supervise([])
-  await supervisor.connection()
-  const ending = spawn(process.execPath, ["-e", "setTimeout(() => undefined, 300)"])
-  Object.assign(children[0]!, { pid: ending.pid }).emit("spawn")
-  await supervisor.stopForSwitch()
-  expect(ending.exitCode).toBe(0)
-})
-
 test("the last lines of a server that crashes are logged, although Electron removes all listeners when it exits", async () => {
   const logs = initLogging(scratchFolder(), { console: false })
   const { supervisor, children } = supervise(["silent"])
@@ -124,7 +111,7 @@ test("the last lines of a server that crashes are logged, although Electron remo
   await expect.poll(() => readFileSync(join(logs, "server.log"), "utf8")).toContain("first line")
   child!.exit(1)
   child!.stderr.removeAllListeners()
-  setImmediate(() => child!.stderr.write("内存不足"))
+  setImmediate(() => child!.stderr.write(`${"a long stack\n".repeat(2000)}内存不足`))
   await expect.poll(() => readFileSync(join(logs, "server.log"), "utf8")).toContain("内存不足")
 })
 

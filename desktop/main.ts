@@ -26,10 +26,11 @@ import { followSystemProxy } from "#desktop/shell/environment/system-proxy.ts"
 import { browserUserAgent } from "#desktop/shell/environment/user-agent.ts"
 import { createFileDialogs } from "#desktop/shell/files/dialogs.ts"
 import { fileHandlers } from "#desktop/shell/files/handlers.ts"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { createDebugExport } from "#desktop/shell/log/export.ts"
 import { initLogging, logFailure, write } from "#desktop/shell/log/log.ts"
 import { createMenu } from "#desktop/shell/menu/menu.ts"
-import { nativeT } from "#desktop/shell/native-text.ts"
+import { nativeT, useSystemLanguage } from "#desktop/shell/native-text.ts"
 import { SIDECAR_VERSION, startBackgroundCli } from "#desktop/shell/sidecar/background.ts"
 import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
 import { createSpawn, tellServersOfProxy } from "#desktop/shell/sidecar/spawn.ts"
@@ -70,6 +71,8 @@ const resources = app.isPackaged ? process.resourcesPath : join(build, "resource
 const iconPath = join(build, "desktop", "icon.png")
 const restoreEnvironment = rememberEnvironment()
 
+useSystemLanguage(app.getPreferredSystemLanguages())
+
 try {
   const userDataPath = chooseUserData()
   // A second instance passes its arguments to the first one, and must not touch its files.
@@ -99,7 +102,8 @@ function start(userDataPath: string) {
   // The client of the cloud logs to the console, because it is also compiled into the agent's plugin.
   console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))
-  process.on("uncaughtExceptionMonitor", logFailure("main", "uncaught exception"))
+  // Without a listener, Electron would stop the app with a dialog for each.
+  process.on("uncaughtException", logFailure("main", "uncaught exception"))
   crashReporter.start({ uploadToServer: false })
   const { exportDebugLogs, startNetLog } = createDebugExport(runFolder, () =>
     accountStorages(userDataPath).map((account) => account.serverLogs)
@@ -168,7 +172,7 @@ function start(userDataPath: string) {
             packaged: app.isPackaged,
             resources,
             userDataPath,
-            documents: app.getPath("documents"),
+            documents: userFolder("documents"),
             secrets: agentBridge.environment
           })
         : createLaunch(

@@ -12,6 +12,7 @@ import { createResearchPartitions } from "#desktop/browser/partition/partition.t
 import { createWindowBrowser, type WindowBrowser } from "#desktop/browser/tabs/window.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { openPath, revealPath } from "#desktop/shell/files/open.ts"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 
 export type { ResearchDownload } from "#desktop/browser/downloads/download.ts"
@@ -135,7 +136,7 @@ function openFolders(): DownloadFolders {
   // Removes incomplete downloads of an earlier run.
   removeSync(scratch, { recursive: true })
   mkdirSync(scratch, { recursive: true, mode: 0o700 })
-  return { scratch, home: join(app.getPath("downloads"), HOME_DOWNLOAD_FOLDER) }
+  return { scratch, home: join(userFolder("downloads"), HOME_DOWNLOAD_FOLDER) }
 }
 
 /** The scope becomes part of a folder's name. An invalid one is replaced by a scope of this window. */

@@ -24,6 +24,8 @@ process.on("unhandledRejection", (error) => console.error("Unhandled rejection:"
 process.on("uncaughtException", (error) => {
   // Writing an error about a broken pipe or a closed terminal to that same output would cause an endless loop.
   if (error.code !== "EPIPE" && error.code !== "EIO") console.error("Uncaught exception:", error)
+  // Unless the app listens too, Electron stops it with a dialog about the error.
+  if (process.listenerCount("uncaughtException") === 1) app.exit(1)
 })
 process.on("disconnect", () => app.quit())
 // The first signal requests a normal quit. Without a listener, the second one ends the process immediately.

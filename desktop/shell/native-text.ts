@@ -1,4 +1,4 @@
-// The texts of the main process. They are in English until a page has sent them in the user's language.
+// The texts of the main process. They are in the system's language until a page has sent them in the user's.
 
 import { isRecord } from "#common/json.ts"
 import {
@@ -9,6 +9,8 @@ import {
   type DesktopNativeLocale,
   type NativeTextKey
 } from "#common/native/bundle.ts"
+import simplified from "#common/native/zh.ts"
+import traditional from "#common/native/zht.ts"
 
 const MAX_BUNDLE_BYTES = 256 * 1024
 
@@ -22,6 +24,12 @@ export const nativeT = (key: NativeTextKey, values: Record<string, string | numb
   (messages[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(values[name] ?? ""))
 
 export const nativeLocale = () => locale
+
+/** Takes the system's languages, the preferred one first, such as "zh-TW" or "zh-Hans-HK". */
+export function useSystemLanguage([language = ""]: readonly string[]) {
+  if (!language.startsWith("zh")) return
+  ;[locale, messages] = /Hant|^zh-(TW|HK|MO)/.test(language) ? ["zht", traditional] : ["zh", simplified]
+}
 
 export function setNativeTranslations(value: unknown) {
   const bundle = parseDesktopNativeBundle(value)

@@ -50,11 +50,12 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
     stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
     env
   })
-  const isShown = await app.waitForWindow()
-  if (isShown && !hasWorked) rememberChoice("electron")
-  if (!isShown && app.isRunning()) await endTree(app.child.pid!)
+  // If Electron has worked before, a late window only means that the computer is busy.
+  const isUsable = hasWorked || (await app.waitForWindow())
+  if (isUsable && !hasWorked) rememberChoice("electron")
+  if (!isUsable && app.isRunning()) await endTree(app.child.pid!)
   const code = await app.ended
-  if (isShown || app.isEndRequested()) return code
+  if (app.hasShownWindow() || app.isEndRequested()) return code
   console.error(say("noWindow"))
   // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1
@@ -70,7 +71,19 @@ function fetchElectron() {
   // npm uses the proxy of the environment as well.
   const env = { ...process.env, NODE_USE_ENV_PROXY: "1" }
   const script = join(import.meta.dirname, "fetch-electron.ts")
-  return spawnSync(process.execPath, [script], { env, stdio: "inherit" }).status === 0
+  const { status } = spawnSync(process.execPath, [script], { env, stdio: "inherit" })
+  if (status === 0 && process.platform === "darwin") signElectron()
+  return status === 0
+}
+
+/**
+ * macOS shows notifications only of signed apps, and the download isn't signed as one. It is signed before its first run,
+ * as macOS may ask for the keychain again after a new signature. If that fails, everything else works.
+ */
+function signElectron() {
+  // Without Apple's developer tools, `codesign` could open their installer.
+  const hasTools = spawnSync("xcode-select", ["-p"]).status === 0
+  if (hasTools) spawnSync("codesign", ["--force", "--deep", "--sign", "-", join(folder, "Electron.app")])
 }
 
 /** Runs `electron --version`. Returns the last lines of its error output if that fails. */

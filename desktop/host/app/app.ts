@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process"
 import { EventEmitter } from "node:events"
+import { existsSync } from "node:fs"
 import type { Server } from "node:net"
 import { join } from "node:path"
 import { endProcess } from "#common/node/end-process.ts"
@@ -19,7 +20,6 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   /** True if a folder of resources is configured, as in an installed app. */
   readonly isPackaged = process.env["DESKTOP_HOST_RESOURCES"] !== undefined
   readonly commandLine = commandLine
-  readonly getPath = getPath
   readonly setPath = setPath
   readonly #ready = Promise.withResolvers<void>()
   #phase: "running" | "closing windows" | "exiting" = "running"
@@ -65,6 +65,14 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   getSystemLocale() {
     requireReady("app.getSystemLocale() can only be called after app is ready")
     return locale
+  }
+
+  /** Windows can't name a folder of the user that is gone. */
+  getPath(name: string) {
+    const path = getPath(name)
+    const isGone = process.platform === "win32" && userFolders.has(name) && !existsSync(path)
+    if (isGone) throw new Error(`Failed to get '${name}' path`)
+    return path
   }
 
   focus = () => BrowserWindow.getAllWindows()[0]?.focus()
@@ -144,6 +152,8 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
     for (const start of this.#relaunches) start()
   }
 }
+
+const userFolders = new Set(["desktop", "documents", "downloads", "pictures"])
 
 /** Read from `navigator`, because `Intl` would delay the start by loading its tables. */
 const locale = navigator.language

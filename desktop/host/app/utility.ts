@@ -1,6 +1,7 @@
 import { type ChildProcess, fork, type Serializable } from "node:child_process"
 import { EventEmitter } from "node:events"
 import { constants } from "node:os"
+import { PassThrough } from "node:stream"
 import { app } from "#desktop/host/app/app.ts"
 import { createEvent, type Like } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
@@ -18,6 +19,8 @@ process.on("exit", () => runningProcesses.forEach((child) => child.kill("SIGKILL
 class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProcess> {
   readonly #child: ChildProcess
   readonly #serviceName: string
+  #stdout: PassThrough | null
+  #stderr: PassThrough | null
 
   constructor(file: string, args: string[], options: Electron.ForkOptions) {
     super()
@@ -33,6 +36,8 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
       stdio: ["ignore", isMode(stdout) ? stdout : "inherit", isMode(stderr) ? stderr : "inherit", "ipc"],
       execArgv: [...execArgv, "--unhandled-rejections=warn", "--import", parentPort]
     })
+    this.#stdout = this.#child.stdout?.pipe(new PassThrough()) ?? null
+    this.#stderr = this.#child.stderr?.pipe(new PassThrough()) ?? null
     runningProcesses.add(this.#child)
     this.#child.on("spawn", () => this.emit("spawn"))
     this.#child.on("message", (message) => this.emit("message", message))
@@ -54,11 +59,11 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
   }
 
   get stdout() {
-    return this.#child.stdout
+    return this.#stdout
   }
 
   get stderr() {
-    return this.#child.stderr
+    return this.#stderr
   }
 
   postMessage(message: Serializable) {
@@ -76,6 +81,10 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     const details = { type: "Utility", reason, exitCode, serviceName: this.#serviceName, name: this.#serviceName }
     if (exitCode !== 0) app.emit("child-process-gone", createEvent(), details)
     this.emit("exit", exitCode)
+    // The last output may still be on its way. Electron doesn't wait for it either.
+    this.#stdout?.removeAllListeners()
+    this.#stderr?.removeAllListeners()
+    this.#stdout = this.#stderr = null
   }
 }
 

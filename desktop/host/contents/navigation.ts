@@ -204,7 +204,12 @@ export class Navigation {
   #emitInOrder(name: string, ...args: unknown[]) {
     this.#eventQueue = this.#eventQueue
       .then(() => this.#page.owner.emit(name, ...args))
-      .catch(logFailure(`emit "${name}"`))
+      // As in Electron, an error of a listener is an uncaught exception.
+      .catch((error) =>
+        setImmediate(() => {
+          throw error
+        })
+      )
   }
 }
 

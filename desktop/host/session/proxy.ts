@@ -5,6 +5,7 @@ import { execFile } from "node:child_process"
 import { BlockList, isIP } from "node:net"
 import { join } from "node:path"
 import { promisify } from "node:util"
+import { logFailure } from "#desktop/host/failure.ts"
 
 interface ProxySettings {
   /** Maps a scheme or "socks" to a host and port. */
@@ -19,10 +20,11 @@ const MAX_AGE_MS = 3000
 
 let cached: { readAt: number; settings: Promise<ProxySettings> } | undefined
 
-/** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890". */
+/** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890", or like Electron "" on a failure. */
 export async function resolveProxy(address: string): Promise<string> {
   if (!cached || Date.now() - cached.readAt > MAX_AGE_MS) cached = { readAt: Date.now(), settings: readSettings() }
-  return routeTo(address, await cached.settings)
+  const settings = await cached.settings.catch(logFailure("read the proxy settings"))
+  return settings ? routeTo(address, settings) : ""
 }
 
 async function readSettings(): Promise<ProxySettings> {

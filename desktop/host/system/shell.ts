@@ -9,7 +9,11 @@ export const shell = {
     const problem = await open(new URL(url).href)
     if (problem) throw new Error(problem)
   },
-  openPath: async (path) => (existsSync(path) ? open(resolve(path)) : "Failed to open path"),
+  async openPath(path) {
+    const problem = existsSync(path) ? await open(resolve(path)) : "Failed to open path"
+    // On Linux, Electron's promise never settles.
+    return process.platform === "linux" ? new Promise<never>(() => undefined) : problem
+  },
   showItemInFolder(path) {
     void open(dirname(resolve(path))).then((problem) => problem && logFailure("show a folder")(problem))
   }

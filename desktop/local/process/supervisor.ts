@@ -1,6 +1,7 @@
 // Restarts the process of the local services whenever it ends, on the same ports, until the app quits.
 
 import type { Recovery } from "#common/node/sqlite-recovery.ts"
+import { readOutput } from "#common/node/utility-output.ts"
 import type { LocalSession } from "#desktop/local/account.ts"
 import type { Command, Report, Settings } from "#desktop/local/process/message.ts"
 
@@ -61,8 +62,7 @@ export function supervise(input: Input) {
     const exit = Promise.withResolvers<void>()
     const run = { child, isReady: false, exited: exit.promise }
     running = run
-    child.stdout?.setEncoding("utf8").on("data", (text: string) => log(text.trimEnd()))
-    child.stderr?.setEncoding("utf8").on("data", (text: string) => log(text.trimEnd(), undefined, "warn"))
+    readOutput(child, log, (text) => log(text, undefined, "warn"))
     child.on("error", (error) => log("process error", { error }, "error"))
     child.on("message", (report) => {
       if (report.type === "session") return signingIn?.resolve(report.session)

@@ -1,4 +1,3 @@
-import { app } from "electron"
 import {
   finishFirstLaunchOnboarding,
   isFirstLaunchOnboardingPending,
@@ -6,6 +5,7 @@ import {
 } from "#desktop/shell/application/first-launch.ts"
 import { claimGitNotice } from "#desktop/shell/application/missing-git.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
 import { setNativeTranslations } from "#desktop/shell/native-text.ts"
@@ -51,6 +51,6 @@ export function applicationHandlers(input: {
     isOldLayoutEligible: () => isOldLayoutEligible(settings),
     isFirstLaunchOnboardingPending: () => isFirstLaunchOnboardingPending(settings),
     finishFirstLaunchOnboarding: (_, createDefaultProject) =>
-      finishFirstLaunchOnboarding(settings, createDefaultProject ? app.getPath("documents") : undefined)
+      finishFirstLaunchOnboarding(settings, createDefaultProject ? userFolder("documents") : undefined)
   } satisfies Partial<Handlers>
 }

@@ -9,7 +9,7 @@ import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
 
 /**
- * Waits for the page, which sends the texts in the user's language. If it never does, the notice is shown in English.
+ * Waits for the page, which sends the texts in the user's language. If it never does, the notice is in the system's.
  */
 const LANGUAGE_WAIT_MS = 60_000
 

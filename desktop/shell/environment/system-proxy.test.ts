@@ -89,6 +89,35 @@ test("programs learn that the system's proxy wants a password", async () => {
   expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 407 /)])
 })
 
+test("a download that breaks off on one side of the relay ends on the other too", async () => {
+  const givenUp = Promise.withResolvers<void>()
+  const site = createServer(({ url }, response) => {
+    if (url === "/late") return response.on("close", givenUp.resolve)
+    response.writeHead(200, { "content-length": 100 }).write("论文")
+    setTimeout(() => response.destroy(), 50)
+  })
+  const address = `http://${await listen(site)}`
+  const relay = await relaySystemProxy(async (url) => (url.startsWith(address) ? "DIRECT" : "PROXY 127.0.0.1:1"), {})
+  onTestFinished(() => void relay!.close())
+  const options = ["-s", "--max-time", "5", "--noproxy", "", "-x", `http://${addressOf(relay!)}`]
+  // curl's code for a partial file.
+  await expect(promisify(execFile)("curl", [...options, `${address}/`])).rejects.toMatchObject({ code: 18 })
+  execFile("curl", [...options, "--max-time", "0.5", `${address}/late`])
+  await givenUp.promise
+})
+
+test("programs learn that the system's proxy doesn't answer, and the app runs on", async () => {
+  const { timeout } = AbortSignal
+  vi.spyOn(AbortSignal, "timeout").mockImplementation(() => timeout(50))
+  const route = `PROXY ${await listen(createSocketServer())}`
+  const relay = await relaySystemProxy(async () => route, {})
+  onTestFinished(() => void relay!.close())
+  const { port } = relay!.address() as AddressInfo
+  const client = connect(port, "127.0.0.1").setEncoding("utf8")
+  client.write("CONNECT model.test:443 HTTP/1.1\r\nhost: model.test:443\r\n\r\n")
+  expect(await once(client, "data")).toEqual([expect.stringMatching(/^HTTP\/1\.1 502 /)])
+})
+
 test("a proxy in the user's variables is kept, and a system proxy that is switched on later is used from then on", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
   onTestFinished(() => void vi.useRealTimers())

@@ -115,9 +115,11 @@ async function forwardRequest(request: IncomingMessage, response: ServerResponse
   const outgoingRequest = sendRequest({ createConnection: () => socket, method: request.method, headers, path })
   outgoingRequest.on("response", (answer) => {
     response.writeHead(answer.statusCode ?? 502, answer.headers)
-    answer.pipe(response)
+    // If the answer breaks off, the program must not wait for the rest.
+    answer.on("error", () => response.destroy()).pipe(response)
   })
   outgoingRequest.on("error", () => response.destroy())
+  response.on("close", () => outgoingRequest.destroy())
   request.pipe(outgoingRequest)
 }
 
@@ -166,7 +168,8 @@ async function onceInTime(emitter: Socket | ClientRequest, event: string): Promi
   try {
     return await once(emitter, event, { signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) })
   } catch (error) {
-    emitter.destroy()
+    // A request that is destroyed emits another error, which would be an uncaught exception.
+    emitter.on("error", () => undefined).destroy()
     throw error
   }
 }

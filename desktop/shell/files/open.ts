@@ -32,6 +32,8 @@ export async function openPath(path: string, application?: string) {
   if (!isAbsolute(path)) throw new Error("Invalid file path")
   if (application) return openWith(application, path)
   if (await isProgram(path)) return shell.showItemInFolder(path)
+  // On Linux, Electron never tells whether it has opened the file. `isProgram` has reported a missing one.
+  if (process.platform === "linux") return void shell.openPath(path)
   const failure = await shell.openPath(path)
   if (failure) throw new Error(failure)
 }

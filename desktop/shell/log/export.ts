@@ -4,6 +4,7 @@ import { existsSync } from "node:fs"
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises"
 import { dirname, join, relative } from "node:path"
 import { app, netLog, shell } from "electron"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { logFailure, redact, timeStamp, write } from "#desktop/shell/log/log.ts"
 
 interface ArchiveEntry {
@@ -26,7 +27,7 @@ export function createDebugExport(runFolder: string, serverLogFolders: () => str
     const wasRecording = netLog.currentlyLogging
     if (wasRecording) await netLog.stopLogging().catch(logFailure("network", "failed to stop net log"))
     try {
-      const output = join(app.getPath("downloads"), `kestrune-debug-${timeStamp()}.zip`)
+      const output = join(userFolder("downloads"), `kestrune-debug-${timeStamp()}.zip`)
       write("main", "exporting debug logs", { output })
       await mkdir(dirname(output), { recursive: true })
       await writeFile(output, await zip(await collectEntries()), { mode: 0o600 })

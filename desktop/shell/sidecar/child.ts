@@ -1,6 +1,7 @@
 // Controls one process of the agent server: starting, health checks and stopping.
 
 import { setTimeout as sleep } from "node:timers/promises"
+import { readOutput } from "#common/node/utility-output.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
 import { checkHealth } from "#desktop/shell/sidecar/health.ts"
@@ -89,10 +90,8 @@ async function stopSidecar(child: { exited: Promise<unknown>; request: () => voi
 }
 
 function logOutput(child: Child) {
-  // With an encoding set, the stream joins characters that are split between two chunks.
-  child.stdout?.setEncoding("utf8").on("data", (text: string) => write("server", "stdout", { message: text.trimEnd() }))
-  child.stderr?.setEncoding("utf8").on("data", (text: string) => logErrorOutput(text.trimEnd()))
+  readOutput(child, (text) => write("server", text), logErrorOutput)
   child.on("error", (error) => logErrorOutput(`utility process error: ${String(error)}`))
 }
 
-export const logErrorOutput = (message: string) => write("server", "stderr", { message }, "warn")
+export const logErrorOutput = (text: string) => write("server", text, undefined, "warn")

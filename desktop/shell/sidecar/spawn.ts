@@ -1,6 +1,7 @@
 import { app, type UtilityProcess, utilityProcess } from "electron"
 import { serverFlags } from "#common/node/server-flags.ts"
 import { killTreeOnWindows } from "#common/node/taskkill.ts"
+import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { logErrorOutput, startSidecar } from "#desktop/shell/sidecar/child.ts"
 import type { Spawn } from "#desktop/shell/sidecar/launch.ts"
@@ -30,7 +31,7 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
   return (address, account) => {
     const storage = accountStorage(userDataPath, account)
     const child = utilityProcess.fork(entryPath, [], {
-      cwd: workingDirectory(app.getPath("documents"), storage),
+      cwd: workingDirectory(userFolder("documents"), storage),
       env: { ...process.env, ...storage.environment },
       execArgv: serverFlags,
       serviceName: SIDECAR_SERVICE_NAME,

@@ -1,10 +1,15 @@
 import { EventEmitter, once } from "node:events"
+import { readFileSync } from "node:fs"
 import { createServer } from "node:http"
+import { join } from "node:path"
+import { PassThrough } from "node:stream"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest"
+import { initLogging } from "#desktop/shell/log/log.ts"
 import { startSidecar } from "#desktop/shell/sidecar/child.ts"
 import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
 import type { SidecarCommand, StartCommand } from "#desktop/shell/sidecar/message.ts"
 import { createSupervisor } from "#desktop/shell/sidecar/supervisor.ts"
+import { scratchFolder } from "#test/scratch.ts"
 
 type Manner = "serves" | "port taken" | "exits" | "silent" | "deaf"
 
@@ -51,7 +56,8 @@ function standIn(manner: Manner, command: StartCommand) {
     events.emit("message", { type: "ready" })
   }
   const postMessage = ({ type }: SidecarCommand) => void (type === "start" ? start() : manner !== "deaf" && exit())
-  const child = Object.assign(events, { command, isRunning: true, stdout: null, stderr: null, exit, postMessage })
+  const stderr = new PassThrough()
+  const child = Object.assign(events, { command, isRunning: true, stdout: null, stderr, exit, postMessage })
   return child
 }
 
@@ -93,6 +99,20 @@ test("a child process that ignores the stop command is killed after six seconds,
   await closed
   expect(children[0]?.isRunning).toBe(false)
   expect(onCrash).not.toHaveBeenCalled()
+})
+
+test("the last lines of a server that crashes are logged, although Electron removes all listeners when it exits", async () => {
+  const logs = initLogging(scratchFolder(), { console: false })
+  const { supervisor, children } = supervise(["silent"])
+  supervisor.connection().catch(() => undefined)
+  await expect.poll(() => children.length).toBe(1)
+  const [child] = children
+  child!.stderr.write("first line\n")
+  await expect.poll(() => readFileSync(join(logs, "server.log"), "utf8")).toContain("first line")
+  child!.exit(1)
+  child!.stderr.removeAllListeners()
+  setImmediate(() => child!.stderr.write(`${"a long stack\n".repeat(2000)}内存不足`))
+  await expect.poll(() => readFileSync(join(logs, "server.log"), "utf8")).toContain("内存不足")
 })
 
 test("a quit during the start leaves no process running", async () => {

@@ -78,6 +78,16 @@ test("the user agent names Electron until the app removes it", async () => {
   expect(await main(({ app }) => app.userAgentFallback)).toBe(userAgent)
 })
 
+test("an uncaught exception ends an app that doesn't listen for it", async () => {
+  await using app = await openFixture()
+  await app.main(() => {
+    process.once("uncaughtException", () => console.log("heard"))
+    for (const delay of [0, 500]) setTimeout(() => JSON.parse("论文"), delay)
+  })
+  await expect.poll(app.output).toContain("heard")
+  expect((await app.ended).code).toBe(1)
+})
+
 test.runIf(process.platform !== "win32")("a second signal ends an app at once that prevents quitting", async () => {
   await using app = await openFixture()
   const pid = await app.main(({ app }) => {

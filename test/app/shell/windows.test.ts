@@ -9,6 +9,7 @@ import { ask, logOf } from "#test/app/shell/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { share } from "#test/shared.ts"
 import { openWindow, startApp } from "#test/window.ts"
+import { mainProcess } from "#test/window/process.ts"
 
 declare const api: DesktopApi
 
@@ -110,7 +111,21 @@ test("links open outside of the window and never start a program, and only the a
   await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("Invalid desktop sender")
 })
 
-const sharedWindow = share(() => openWindow())
+/** Lets a signal cause an uncaught exception. */
+const throwing = {
+  NODE_OPTIONS: `${process.env["NODE_OPTIONS"] ?? ""} --import=data:text/javascript,process.on('SIGUSR2',()=>JSON.parse('!'))`
+}
+const sharedWindow = share(() => openWindow({ env: throwing }))
+
+test.runIf(process.platform !== "win32")(
+  "an unexpected error of the main process is logged, and the window stays usable",
+  async () => {
+    const app = await sharedWindow()
+    process.kill(mainProcess(app.userData)!, "SIGUSR2")
+    await expect.poll(() => logOf(app.userData, "main")).toContain("uncaught exception")
+    expect(await ask(app.page, "getZoomFactor")).toBe(1)
+  }
+)
 
 test("a page can read a file that the user has picked, and save a picture", async () => {
   const app = await sharedWindow()

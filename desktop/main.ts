@@ -234,7 +234,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(dialogs),
       ...updateHandlers(updates),
-      ...wireLaunches(windows, windowsOpened, shutdown.isFinishing),
+      ...wireLaunches(windows, windowsOpened, shutdown.reopenAfterQuit),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,

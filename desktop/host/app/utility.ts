@@ -31,7 +31,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
       cwd,
       serialization: "advanced",
       stdio: ["ignore", isMode(stdout) ? stdout : "inherit", isMode(stderr) ? stderr : "inherit", "ipc"],
-      execArgv: [...execArgv, "--unhandled-rejections=warn", "--import", parentPort]
+      execArgv: [...execArgv.flatMap(v8FlagsIn), "--unhandled-rejections=warn", "--import", parentPort]
     })
     runningProcesses.add(this.#child)
     this.#child.on("spawn", () => this.emit("spawn"))
@@ -78,5 +78,8 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     this.emit("exit", exitCode)
   }
 }
+
+/** These are the only options that reach Node or V8 in a utility process of Electron. */
+const v8FlagsIn = (argument: string) => /^--js-flags=(.+)/.exec(argument)?.[1]?.split(" ") ?? []
 
 const isMode = (mode: string | undefined) => mode === "pipe" || mode === "ignore"

@@ -217,7 +217,9 @@ function start(userDataPath: string) {
     relaunch: shutdown.relaunch,
     newWindow: windows.open,
     checkForUpdates: () =>
-      void showUpdaterDialog(updates, windows.lastFocused).catch(logFailure("update", "failed to show the update dialog"))
+      void showUpdaterDialog(updates, windows.lastFocused).catch(
+        logFailure("update", "failed to show the update dialog")
+      )
   }
   const dialogs = createFileDialogs(settings)
   const buildMenu = () => createMenu(windows.lastFocused, actions)

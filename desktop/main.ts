@@ -225,7 +225,9 @@ function start(userDataPath: string) {
     relaunch: shutdown.relaunch,
     newWindow: windows.open,
     checkForUpdates: () =>
-      void showUpdaterDialog(updates).catch(logFailure("update", "failed to show the update dialog"))
+      void showUpdaterDialog(updates, windows.lastFocused).catch(
+        logFailure("update", "failed to show the update dialog")
+      )
   }
   const dialogs = createFileDialogs(settings)
   const buildMenu = () => createMenu(windows.lastFocused, actions)
@@ -242,7 +244,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(dialogs),
       ...updateHandlers(updates),
-      ...wireLaunches(windows, windowsOpened, shutdown.isFinishing),
+      ...wireLaunches(windows, windowsOpened, shutdown.reopenAfterQuit),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,

@@ -10,7 +10,10 @@ export function withinDeadline<Result>(operation: Promise<Result>, signal: Abort
   })
 }
 
-/** Does the same for work that has a time limit, and passes it a signal that covers both. */
+/**
+ * Does the same for work that has a time limit, and passes it a signal that covers both. The signal is also aborted when
+ * the work is done, which ends downloads that it has left.
+ */
 export async function withTimeout<Result>(
   signal: AbortSignal,
   timeoutMs: number,
@@ -26,5 +29,6 @@ export async function withTimeout<Result>(
     return await withinDeadline(work(combined), combined)
   } finally {
     clearTimeout(timer)
+    timeout.abort()
   }
 }

@@ -331,7 +331,7 @@ test("the panel lists the files that a conversation has created, and previews th
   expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
 
   const isSaved = ask(page, "quorvel.managedWorkspace.save", desk.project, "论文.pdf")
-  await desk.app.frame.getByLabel("名称").fill("终稿.pdf")
+  await desk.app.frame.getByLabel("名称").fill("终稿")
   await desk.app.frame.getByRole("button", { name: "保存" }).click()
   expect(await isSaved).toBe(true)
   expect(readFileSync(join(desk.app.home, "终稿.pdf"))).toEqual(sample("no-fonts.pdf"))

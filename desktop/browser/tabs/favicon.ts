@@ -35,10 +35,9 @@ async function fetchFavicon(page: WebContents, address: string, signal: AbortSig
 }
 
 async function readBounded({ ok, headers, body }: Response) {
-  if (!ok || !body || Number(headers.get("content-length")) > MAX_BYTES) return void (await body?.cancel())
+  if (!ok || !body || Number(headers.get("content-length")) > MAX_BYTES) return undefined
   const chunks: Uint8Array[] = []
   let size = 0
-  // Leaving the loop cancels the download.
   for await (const chunk of body) {
     size += chunk.length
     if (size > MAX_BYTES) return undefined

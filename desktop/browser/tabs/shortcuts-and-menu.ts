@@ -6,7 +6,6 @@ import {
   type ContextMenuParams,
   type Event,
   type Input,
-  Menu,
   type MenuItemConstructorOptions,
   type WebContents
 } from "electron"
@@ -16,6 +15,7 @@ import { COMMAND_KEYS, type KeyCommand, keyCommand } from "#desktop/browser/tabs
 import type { ResearchTab } from "#desktop/browser/tabs/tab.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
+import { showContextMenu } from "#desktop/shell/menu/context.ts"
 
 interface Actions {
   window: BrowserWindow
@@ -49,9 +49,7 @@ export function wireShortcutsAndMenu(
   }
   // With `keys`, our own host doesn't pause the page for any other key. Electron ignores the property.
   page.on("before-input-event", Object.assign(runShortcut, { keys: COMMAND_KEYS }))
-  page.on("context-menu", (_event, target) =>
-    Menu.buildFromTemplate(researchMenu(page, target, open)).popup({ window })
-  )
+  page.on("context-menu", (_event, target) => showContextMenu(window, page, target, researchMenu(page, target, open)))
 
   const setZoom = (factor: number) =>
     page.setZoomFactor(Math.min(Math.max(Math.round(factor * 100) / 100, ZOOM.min), ZOOM.max))

@@ -71,6 +71,19 @@ test("only the request's own limit is reported as a time-out, even while the bod
   }
 })
 
+test("a refusal that isn't read ends its request by the signal, because cancelling the body may not do it", async ({
+  cloud
+}) => {
+  const signals: (AbortSignal | null | undefined)[] = []
+  const refuse: typeof fetch = async (_, init) => {
+    signals.push(init?.signal)
+    return new Response("…", { status: 409 })
+  }
+  const client = await signedInClient(cloud, { fetch: refuse })
+  await expect(client.request("GET", "/x")).rejects.toMatchObject({ status: 409 })
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true])
+})
+
 test("a form is sent as multipart, and gets more time", async ({ cloud }) => {
   const client = await signedInClient(cloud)
   cloud.answer("POST", "/x", () => new Promise((answer) => setTimeout(answer, 50, [])))

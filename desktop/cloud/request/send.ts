@@ -28,14 +28,18 @@ export async function send(cloud: Cloud, url: string, options: SendOptions = {},
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(timeoutError(budgetMs)), budgetMs).unref()
   const signal = options.signal ? AbortSignal.any([options.signal, limit.signal]) : limit.signal
-  const onEnd = () => clearTimeout(timer)
+  /** Also ends the request of a cancelled body, which Electron's `fetch` would leave open. */
+  function onEnd() {
+    clearTimeout(timer)
+    limit.abort()
+  }
   // Implementations of `fetch` throw different errors for an abort, so check the signal instead.
   const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : networkError(cause))
   try {
     const init = { ...options, body: options.body ?? null, signal, redirect: "error" } as const
     return watchBody(await cloud.config.fetch(url, init), { explain, onEnd })
   } catch (error) {
-    onEnd()
+    clearTimeout(timer)
     throw explain(error)
   }
 }

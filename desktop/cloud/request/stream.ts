@@ -29,8 +29,9 @@ export function watchBody(response: Response, { check, explain = (error) => erro
       onEnd?.()
       controller.close()
     } catch (error) {
+      const explained = explain(error)
       void cancel(error)
-      throw explain(error)
+      throw explained
     }
   }
   const { status, statusText, headers } = response

@@ -34,7 +34,7 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
       cwd,
       serialization: "advanced",
       stdio: ["ignore", isMode(stdout) ? stdout : "inherit", isMode(stderr) ? stderr : "inherit", "ipc"],
-      execArgv: [...execArgv, "--unhandled-rejections=warn", "--import", parentPort]
+      execArgv: [...execArgv.flatMap(v8FlagsIn), "--unhandled-rejections=warn", "--import", parentPort]
     })
     this.#stdout = this.#child.stdout?.pipe(new PassThrough()) ?? null
     this.#stderr = this.#child.stderr?.pipe(new PassThrough()) ?? null
@@ -87,5 +87,8 @@ class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProces
     this.#stdout = this.#stderr = null
   }
 }
+
+/** These are the only options that reach Node or V8 in a utility process of Electron. */
+const v8FlagsIn = (argument: string) => /^--js-flags=(.+)/.exec(argument)?.[1]?.split(" ") ?? []
 
 const isMode = (mode: string | undefined) => mode === "pipe" || mode === "ignore"

@@ -301,10 +301,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
       )
     })
     const onClose = ifForThisPage(() => this.end())
-    // The window first emits its own "closed" event.
-    frame.once("vacated", () => this.end())
-    frame.on("popup", onPopup).on("permission", onPermission).on("close", onClose)
-    this.once("destroyed", () => frame.off("popup", onPopup).off("permission", onPermission).off("close", onClose))
+    // The page of a view outlives its window until the program closes it.
+    const onVacated = () => this.loseFocus()
+    frame.on("popup", onPopup).on("permission", onPermission).on("close", onClose).on("vacated", onVacated)
+    this.once("destroyed", () =>
+      frame.off("popup", onPopup).off("permission", onPermission).off("close", onClose).off("vacated", onVacated)
+    )
 
     openPage(this, frame, popup, {
       placement: () => ({ ...this.#origin, zoom: this.#zoom }),

@@ -44,7 +44,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
         const { zoom, ...origin } = viewer.placement()
         const x = Math.round(notice.pointed.x * zoom)
         const y = Math.round(notice.pointed.y * zoom)
-        frame.pointer = { x: origin.x + x, y: origin.y + y }
+        if (notice.pointed.menuSourceType === "mouse") frame.pointer = { x: origin.x + x, y: origin.y + y }
         return owner.emit("context-menu", createEvent(), contextMenuParams({ ...notice.pointed, x, y }))
       }
     }

@@ -115,6 +115,7 @@ export type PointerTarget = {
   hasImageContents: boolean
   selectionText: string
   isEditable: boolean
+  menuSourceType: "mouse" | "keyboard"
 }
 
 /** The messages about the user's input that every page sends. */

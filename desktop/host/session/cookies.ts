@@ -87,8 +87,12 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     const before = this.#knownCookies ?? now
     this.#knownCookies = now
     for (const [key, cookie] of before) if (!now.has(key)) this.emit("changed", createEvent(), cookie, "explicit", true)
-    for (const [key, cookie] of now)
-      if (before.get(key)?.value !== cookie.value) this.emit("changed", createEvent(), cookie, "inserted", false)
+    for (const [key, cookie] of now) {
+      const replaced = before.get(key)
+      if (replaced?.value === cookie.value) continue
+      if (replaced) this.emit("changed", createEvent(), replaced, "overwrite", true)
+      this.emit("changed", createEvent(), cookie, "inserted", false)
+    }
   }
 }
 

@@ -19,7 +19,7 @@ import { Frame } from "#desktop/host/window/frame.ts"
 
 type State = ReturnType<Electron.DownloadItem["getState"]>
 type Source = { urls: string[]; name: string; mimeType: string; file: string; stop: () => void }
-type Fetcher = { fetch(url: string, init: RequestInit): Promise<Response> }
+type Fetcher = { send(request: Request): Promise<Response> }
 type Owner = { session: EventEmitter; redirectsTo(url: string): string[] | undefined }
 
 const MAX_REDIRECTS = 20
@@ -88,7 +88,7 @@ export async function download(session: EventEmitter & Fetcher, address: string,
 /** Follows redirects one by one, so that each site gets only its own cookies. The addresses are added to `urls`. */
 async function fetchWithRedirects(session: Fetcher, urls: string[], signal: AbortSignal): Promise<Response> {
   const url = urls.at(-1) ?? ""
-  const response = await session.fetch(url, { signal, redirect: "manual" })
+  const response = await session.send(new Request(url, { signal, redirect: "manual" }))
   const next = response.status >= 300 && response.status < 400 && response.headers.get("location")
   if (!next) return response
   if (urls.length > MAX_REDIRECTS) throw new Error("net::ERR_TOO_MANY_REDIRECTS")

@@ -85,8 +85,19 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
       : null
   }
 
+  /**
+   * Refuses redirects that would be left to the program. The response doesn't tell its address, and its body can't
+   * cancel the request: only the signal can.
+   */
   async fetch(input: string | Request, init?: RequestInit): Promise<Response> {
     const request = new Request(input, init)
+    const { body, status, statusText, headers } = await this.send(request)
+    if (request.redirect === "manual" && status >= 300 && status < 400 && headers.has("location"))
+      throw new Error("Redirect was cancelled")
+    return new Response(body && withoutCancel(body), { status, statusText, headers })
+  }
+
+  async send(request: Request): Promise<Response> {
     const { url, headers } = request
     if (url.startsWith("file:")) return fileResponse(new URL(url), headers.get("range"))
     const handler = handlerOf(url)
@@ -143,6 +154,17 @@ export class Session extends EventEmitter implements Like<Electron.Session, OwnM
     this.#openingEmptyPage = Promise.allSettled([done]).then(() => (this.#openingEmptyPage = undefined))
     return done
   }
+}
+
+function withoutCancel(body: ReadableStream<Uint8Array>) {
+  const reader = body.getReader()
+  return new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const { done, value } = await reader.read()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    }
+  })
 }
 
 /**

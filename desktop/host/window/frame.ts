@@ -37,7 +37,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   readonly revealed = this.#revealed.promise
   isHidden = canHide
   #look: Look = { title: program.name, background: "", scheme: "system", language: lastLanguage }
-  /** The position of the last context menu. */
+  /** The position of the last right click. */
   pointer = { x: 0, y: 0 }
 
   /** Opens a window. `getBounds` is called when it is created, and again when it is shown. */

@@ -9,13 +9,13 @@ import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts
 const LINK_SCHEME = "kestrune"
 
 /** Must run before the app is ready. `windowsOpened` settles when the first windows exist. */
-export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknown>, isQuitting: () => boolean) {
+export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknown>, reopenAfterQuit: () => boolean) {
   // The links wait here until the page fetches them, because it may still be loading, or may be reloaded by a sign-in.
   const waitingLinks = new WeakMap<BrowserWindow, string[]>()
 
   async function handleLaunch(values: readonly string[]) {
     await windowsOpened
-    if (isQuitting()) return
+    if (reopenAfterQuit()) return
     const window = windows.lastFocused() ?? windows.open()
     waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...values.filter(isLink)])
     if (values.some(isLink)) pushEvent(window, "bridge.onLinksWaiting", null)

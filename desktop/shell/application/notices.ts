@@ -38,7 +38,8 @@ export function createNotices(currentWindow: () => BrowserWindow | undefined, ac
       dialog.showMessageBox(window, {
         type: "warning",
         ...texts(),
-        buttons: [nativeT("desktop.recovery.action.close")]
+        buttons: [nativeT("desktop.recovery.action.close")],
+        noLink: true
       })
     )
   const warn = (key: Trouble, values: Record<string, string>) =>

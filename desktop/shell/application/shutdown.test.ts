@@ -20,11 +20,13 @@ function application(finish: () => Promise<void>, unsaved: string[] = []) {
     void shutdown.willQuit(event)
     if (!event.defaultPrevented) steps.push("exit")
   }
-  return Object.assign(app, { relaunch: shutdown.relaunch })
+  return Object.assign(app, { relaunch: shutdown.relaunch, open: shutdown.reopenAfterQuit })
 }
 
-test.each([
+test.each<[("quit" | "relaunch" | "cancelled relaunch" | "open")[], boolean, string[]]>([
   [["quit", "quit"], true, ["finish", "exit"]],
+  [["quit", "open"], true, ["finish", "relaunch", "exit"]],
+  [["open", "quit"], true, ["finish", "exit"]],
   [["quit", "relaunch"], true, ["finish", "exit"]],
   [["relaunch", "quit"], true, ["finish", "relaunch", "exit"]],
   [["cancelled relaunch", "quit"], true, ["finish", "exit"]],
@@ -35,7 +37,7 @@ test.each([
     const app = application(() => (isWell ? Promise.resolve() : Promise.reject(new Error("stuck"))))
     for (const request of requests) {
       app.isCancelled = request.startsWith("cancelled")
-      app[request === "quit" ? "quit" : "relaunch"]()
+      app[request === "cancelled relaunch" ? "relaunch" : request]()
     }
     await expect.poll(() => app.steps).toEqual(steps)
   }

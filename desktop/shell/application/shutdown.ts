@@ -52,7 +52,12 @@ export function createDesktopShutdown(input: ShutdownInput) {
       event.preventDefault()
       return (finishing ??= finish())
     },
-    isFinishing: () => finishing !== undefined
+    /** Called when the user opens the app. If it is just quitting, it starts again afterwards, and this returns true. */
+    reopenAfterQuit() {
+      if (!finishing) return false
+      relaunchOnExit = true
+      return true
+    }
   }
 }
 

@@ -1,7 +1,15 @@
 // The context menu.
 
 import { basename } from "node:path"
-import { type BrowserWindow, clipboard, type ContextMenuParams, Menu, type WebContents } from "electron"
+import {
+  type BrowserWindow,
+  clipboard,
+  type ContextMenuParams,
+  Menu,
+  type MenuItemConstructorOptions,
+  type WebContents,
+  WebContentsView
+} from "electron"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
@@ -12,8 +20,23 @@ export function wireContextMenu(window: BrowserWindow, page = window.webContents
   page.on("context-menu", (_, params) => {
     const groups = entryGroups(page, params).filter((group) => group.length > 0)
     const template = groups.flatMap((group) => [{ type: "separator" } as const, ...group]).slice(1)
-    if (template.length > 0) Menu.buildFromTemplate(template).popup({ window })
+    if (template.length > 0) showContextMenu(window, page, params, template)
   })
+}
+
+/** Without a position, Electron shows the menu at the mouse pointer, even if the user has pressed the menu key. */
+export function showContextMenu(
+  window: BrowserWindow,
+  page: WebContents,
+  { menuSourceType, x, y }: ContextMenuParams,
+  template: MenuItemConstructorOptions[]
+) {
+  const view = window.contentView.children.find(
+    (child) => child instanceof WebContentsView && child.webContents === page
+  )
+  const origin = view?.getBounds() ?? { x: 0, y: 0 }
+  const position = menuSourceType === "keyboard" ? { x: origin.x + x, y: origin.y + y } : {}
+  Menu.buildFromTemplate(template).popup({ window, ...position })
 }
 
 function entryGroups(page: WebContents, params: ContextMenuParams) {

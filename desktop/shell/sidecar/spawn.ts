@@ -1,5 +1,5 @@
 import { app, type UtilityProcess, utilityProcess } from "electron"
-import { serverFlags } from "#common/node/server-flags.ts"
+import { utilityServerFlags } from "#common/node/server-flags.ts"
 import { killTreeOnWindows } from "#common/node/taskkill.ts"
 import { userFolder } from "#desktop/shell/files/user-folder.ts"
 import { write } from "#desktop/shell/log/log.ts"
@@ -33,7 +33,7 @@ export function createSpawn(entryPath: string, userDataPath: string, secrets: ()
     const child = utilityProcess.fork(entryPath, [], {
       cwd: workingDirectory(userFolder("documents"), storage),
       env: { ...process.env, ...storage.environment },
-      execArgv: serverFlags,
+      execArgv: utilityServerFlags,
       serviceName: SIDECAR_SERVICE_NAME,
       stdio: "pipe"
     })

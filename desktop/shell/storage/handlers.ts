@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs"
-import { basename } from "node:path"
+import { basename, extname } from "node:path"
 import { type BrowserWindow, net, shell } from "electron"
+import { fileTypeOf } from "#common/file-name/file-type.ts"
 import { windowsName } from "#common/file-name/windows-name.ts"
 import { isOpenElsewhere } from "#common/node/file-in-use.ts"
 import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
@@ -21,7 +22,10 @@ export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]
   /** Returns false if the user has chosen no place. */
   async function saveCopy({ window, folder: checkToken }: Caller, name: string, read: () => Promise<Response>) {
     checkToken()
-    const { canceled, filePath } = await dialogs.showSaveDialog(window, { defaultPath: windowsName(name) })
+    // Without a filter, no extension is added to a name that the user types, and no program would open the file.
+    const extension = extname(name).slice(1)
+    const filters = fileTypeOf(name) && extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : []
+    const { canceled, filePath } = await dialogs.showSaveDialog(window, { defaultPath: windowsName(name), filters })
     checkToken()
     if (canceled) return false
     // A plain copy to a full disk would replace the user's file by an incomplete one.

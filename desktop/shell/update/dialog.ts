@@ -1,21 +1,34 @@
-import { dialog } from "electron"
+import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { DesktopUpdates } from "#desktop/shell/update/updates.ts"
 
 /** Checks for updates from the menu, and shows the result in a dialog. The pages have their own display. */
-export async function showUpdaterDialog(updates: Pick<DesktopUpdates, "check" | "install">) {
+export async function showUpdaterDialog(
+  updates: Pick<DesktopUpdates, "check" | "install">,
+  currentWindow: () => BrowserWindow | undefined
+) {
+  /** On macOS, a dialog without a window blocks the main process until it is closed. */
+  function show(box: MessageBoxOptions) {
+    const window = currentWindow()
+    return window ? dialog.showMessageBox(window, box) : dialog.showMessageBox(box)
+  }
+  async function showInstallFailure(error: unknown) {
+    write("update", "quorvel update not installed", { error }, "error")
+    await show({ type: "error", message: nativeT("desktop.updater.error.install-failed") })
+  }
+
   const { status, version, messageKey } = await updates.check()
 
   if (status === "error" && messageKey)
-    await dialog.showMessageBox({
+    await show({
       type: "error",
       title: nativeT("desktop.updater.dialog.checkFailed.title"),
       message: nativeT(messageKey)
     })
 
   if (status === "up-to-date")
-    await dialog.showMessageBox({
+    await show({
       type: "info",
       title: nativeT("desktop.updater.dialog.upToDate.title"),
       message: nativeT("desktop.updater.dialog.upToDate.message")
@@ -33,11 +46,6 @@ export async function showUpdaterDialog(updates: Pick<DesktopUpdates, "check" | 
       cancelId: 1,
       noLink: true
     }
-    if ((await dialog.showMessageBox(box)).response === 0) await updates.install().catch(showInstallFailure)
+    if ((await show(box)).response === 0) await updates.install().catch(showInstallFailure)
   }
-}
-
-async function showInstallFailure(error: unknown) {
-  write("update", "quorvel update not installed", { error }, "error")
-  await dialog.showMessageBox({ type: "error", message: nativeT("desktop.updater.error.install-failed") })
 }

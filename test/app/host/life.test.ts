@@ -118,21 +118,22 @@ test("a window stays hidden until its page was painted", async () => {
   await expect.poll(bounds).toEqual({ windowState: "normal", left: 30, top: 40, width: 700, height: 500 })
 })
 
-test("a utility process receives early messages, survives an unhandled rejection, and can be ended even when it hangs", async () => {
+test("a utility process gets V8's options and early messages, survives an unhandled rejection, and can be ended even when it hangs", async () => {
   const app = await sharedFixture()
   const file = join(app.home, "utility.mjs")
   const script = `await new Promise((done) => setTimeout(done, 100)); Promise.reject(new Error("only a warning"))
     process.on("SIGTERM", () => {})
-    process.parentPort.on("message", ({ data }) => { process.parentPort.postMessage(data + process.type); setTimeout(() => { for (;;); }, 50) })`
+    process.parentPort.on("message", ({ data }) => { process.parentPort.postMessage([data, process.type, typeof gc, Error.stackTraceLimit]); setTimeout(() => { for (;;); }, 50) })`
   await writeFile(file, script)
   const told = await app.main(async ({ utilityProcess }, file) => {
-    const child = utilityProcess.fork(file)
-    child.postMessage("你好 ")
+    const execArgv = ["--stack-trace-limit=3", "--js-flags=--expose-gc --no-opt"]
+    const child = utilityProcess.fork(file, [], { execArgv })
+    child.postMessage("你好")
     const message = await new Promise((done) => child.once("message", done))
     child.kill()
     return [message, await new Promise((done) => child.once("exit", done))]
   }, file)
-  expect(told).toEqual(["你好 utility", 137])
+  expect(told).toEqual([["你好", "utility", "function", 10], 137])
 })
 
 test("a hanging page is reported with its stack; a crashed one is reported and can be reloaded", async () => {

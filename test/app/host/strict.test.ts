@@ -17,7 +17,7 @@ test("modules can't be used before the app is ready, nor windows and pages after
     "screen",
     "session"
   ])
-  const afterwards = await main(({ BrowserWindow, WebContentsView }) => {
+  const afterwards = await main(async ({ BrowserWindow, WebContentsView }) => {
     const window = new BrowserWindow({ show: false })
     const page = window.webContents
     const view = new WebContentsView()
@@ -26,6 +26,9 @@ test("modules can't be used before the app is ready, nor windows and pages after
     window.once("closed", () => told.push("closed"))
     page.once("destroyed", () => told.push("destroyed"))
     window.destroy()
+    // The page of a view stays until the program closes it.
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    told.push(view.webContents.isDestroyed())
     view.webContents.close()
     const uses = [() => window.getBounds(), () => window.webContents, () => page.getURL()]
     for (const use of uses) {
@@ -43,7 +46,7 @@ test("modules can't be used before the app is ready, nor windows and pages after
     })
   })
   const refusal = "Error: Object has been destroyed"
-  expect(afterwards).toEqual(["destroyed", "closed", ...Array(3).fill(refusal), true, true, true])
+  expect(afterwards).toEqual(["destroyed", "closed", false, ...Array(3).fill(refusal), true, true, true])
 })
 
 test("`executeJavaScript` of a page waits until it has loaded, that of a frame doesn't", async () => {
@@ -69,6 +72,26 @@ test("`executeJavaScript` of a page waits until it has loaded, that of a frame d
   expect(await heard()).toEqual([])
   never.resolve()
   await expect.poll(heard).toEqual(["loaded", "loaded"])
+})
+
+test("`net.fetch` refuses to leave redirects to the program, and only its signal ends a request", async () => {
+  const { main } = await sharedFixture()
+  const ended: unknown[] = []
+  using site = await startSite(({ url }, response) => {
+    if (url === "/moved") return response.writeHead(302, { location: "/endless" }).end()
+    response.on("close", () => ended.push(url)).write("论文")
+  })
+  const answers = await main(async ({ net }, url) => {
+    const refusal = await net.fetch(`${url}/moved`, { redirect: "manual" }).catch(String)
+    const cancelled = await net.fetch(`${url}/cancelled`)
+    await cancelled.body?.cancel()
+    const controller = new AbortController()
+    const aborted = await net.fetch(`${url}/aborted`, { signal: controller.signal })
+    controller.abort()
+    return [refusal, aborted.url, await aborted.text().catch(({ name }) => name)]
+  }, site.url)
+  expect(answers).toEqual(["Error: Redirect was cancelled", "", "AbortError"])
+  await expect.poll(() => ended).toEqual(["/aborted"])
 })
 
 test("the user agent names Electron until the app removes it", async () => {

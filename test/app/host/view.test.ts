@@ -37,14 +37,16 @@ test("partitions have separate cookies, and report changes of them", async () =>
   await app.main(async ({ session, heard }, url) => {
     const { cookies } = session.fromPartition("persist:one")
     await cookies.set({ url, name: "a", value: "1" })
-    cookies.on("changed", (_event, cookie) => heard.push(cookie.name))
+    cookies.on("changed", (_event, { name, value }, cause) => heard.push(`${name}=${value} ${cause}`))
   }, site.url)
   await show("/one", "persist:one")
   await show("/two", "persist:two")
   expect(await (await app.pageAt(/\/one/)).locator("p").textContent()).toBe("a=1")
   expect(await (await app.pageAt(/\/two/)).locator("p").textContent()).toBe("none")
   await (await app.pageAt(/\/one/)).evaluate(`document.cookie = "b=2"`)
-  await expect.poll(app.heard).toEqual(["b"])
+  await expect.poll(app.heard).toEqual(["b=2 inserted"])
+  await (await app.pageAt(/\/one/)).evaluate(`document.cookie = "b=3"`)
+  await expect.poll(app.heard).toEqual(["b=2 inserted", "b=2 overwrite", "b=3 inserted"])
 })
 
 test("a view keeps its zoom through its navigations", async () => {

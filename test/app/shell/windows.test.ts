@@ -159,6 +159,21 @@ test("a page can read a file that the user has picked, and save a picture", asyn
   await expect.poll(() => existsSync(join(app.home, "图一.svg"))).toBe(true)
 })
 
+test("the menu key opens the context menu at the text", async () => {
+  const { page, frame } = await sharedWindow()
+  await page.waitForLoadState()
+  await page.evaluate(`
+    const field = Object.assign(document.createElement("input"), { value: "论文" })
+    field.style.cssText = "position: fixed; left: 100px; top: 200px; z-index: 9999"
+    void document.body.append(field)
+    field.focus()
+  `)
+  await page.keyboard.press("ContextMenu")
+  const { x, y } = (await frame.getByRole("menu").boundingBox())!
+  expect(Math.hypot(x - 100, y - 200)).toBeLessThan(60)
+  await frame.keyboard.press("Escape")
+})
+
 test("a page can set its window's size, zoom and session route", async () => {
   const app = await sharedWindow()
   const width = () => app.frame.evaluate("outerWidth")

@@ -32,7 +32,11 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
   await Promise.all(styles)
   const { promise: closed, resolve } = Promise.withResolvers<void>()
   const opener = document.activeElement
-  const dismiss = () => dialog.close()
+  const dismiss = () => {
+    dialog.close()
+    // The event "close" comes with the next frame, and another dialog may open before.
+    dialog.remove()
+  }
   addEventListener(`dismiss ${box}`, dismiss)
   dialog.addEventListener("close", () => {
     removeEventListener(`dismiss ${box}`, dismiss)

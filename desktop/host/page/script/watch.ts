@@ -110,6 +110,8 @@ function pointerTargetOf(event: MouseEvent): PointerTarget {
           : "audio",
     hasImageContents: media instanceof HTMLImageElement && media.naturalWidth > 0,
     selectionText: String(getSelection()),
-    isEditable: field ? field.matches(":read-write") : target instanceof HTMLElement && target.isContentEditable
+    isEditable: field ? field.matches(":read-write") : target instanceof HTMLElement && target.isContentEditable,
+    // The menu key counts as no button.
+    menuSourceType: event.button === -1 ? "keyboard" : "mouse"
   }
 }

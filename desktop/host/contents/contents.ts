@@ -121,6 +121,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   containsFrame = (frameId: string) => this.#opened?.page.containsFrame(frameId) ?? false
   /** Returns the redirects that have led to a document or file, as far as they are known. */
   redirectsTo = (url: string) => this.#opened?.requests.redirectsTo(url)
+  /** Returns the "Content-Disposition" header of a document or file, as far as it is known. */
+  dispositionOf = (url: string) => this.#opened?.requests.dispositionOf(url)
   /** Never rejects. Returns false for a page that has no place in a window yet, because it isn't opening. */
   whenOpened = () =>
     this.#frame

@@ -146,7 +146,8 @@ class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {
   async announce(session: EventEmitter | undefined, contents: object | undefined) {
     if (session && emitAndCheckPrevented(session, "will-download", this, contents)) this.cancel()
     if (this.savePath || this.#state !== "progressing") return
-    const options = { defaultPath: join(getPath("downloads"), this.#source.name), ...this.#dialogOptions }
+    const defaultPath = join(getPath("downloads"), this.#source.name)
+    const options = { title: this.getURL(), defaultPath, ...this.#dialogOptions }
     const path = await Frame.withAny((frame) => askForPath(frame, options)).catch(logFailure("ask where to save"))
     if (path) this.setSavePath(path)
     else this.cancel()

@@ -73,7 +73,11 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   const currentURL = async () => (await state()).url
 
   await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
-  await expect.poll(async () => (await state()).tabs[0]?.favicon).toMatch(/^data:image\/svg\+xml;base64,/)
+  const favicon = expect.stringMatching(/^data:image\/svg\+xml;base64,/)
+  await expect.poll(state).toMatchObject({ favicon })
+  // The next page has the same icon.
+  await show(`${site.library}/?page=2`)
+  await expect.poll(state).toMatchObject({ url: `${site.library}/?page=2`, loading: false, favicon })
   await ask(page, "quorvel.browser.newTab", `${site.library}/article`)
   await expect.poll(tabs).toEqual(["图书馆", "[森林碳汇研究]"])
   await ask(page, "quorvel.browser.hide")

@@ -128,6 +128,34 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   expect(desk.app.errors).toEqual([])
 })
 
+test("a page in full screen fills the window until it is left in any way", async () => {
+  const desk = await sharedDesk()
+  const { show, state } = await openBrowser(desk)
+  site.answer("/film", () => ({ body: html("公开课", "<video></video>") }))
+  await show(`${site.library}/film`)
+  const page = await desk.app.pageAt(/film$/)
+  const size = () => page.evaluate(`[innerWidth, innerHeight]`)
+  const screenSize = await page.evaluate("[screen.width, screen.height]")
+  const isWindowFull = () => ask(desk.page, "getWindowFullscreen")
+
+  async function leaveBy(leave: () => Promise<unknown>) {
+    await page.evaluate(`document.querySelector("video").requestFullscreen()`)
+    await expect.poll(size).toEqual(screenSize)
+    await leave()
+    await expect.poll(isWindowFull).toBe(false)
+    await expect.poll(() => visibleViews(desk)).toEqual([[600, 100, 600, 500]])
+  }
+
+  await leaveBy(() => page.evaluate("document.exitFullscreen()"))
+  await leaveBy(() => ask(desk.page, "runDesktopMenuAction", "view.toggleFullscreen"))
+  await leaveBy(() => ask(desk.page, "quorvel.browser.newTab"))
+  expect(await page.evaluate("document.fullscreenElement")).toBeNull()
+  const { id } = (await state()).tabs[0]!
+  await ask(desk.page, "quorvel.browser.switchTab", id)
+  await leaveBy(() => ask(desk.page, "quorvel.browser.closeTab", id))
+  expect(desk.app.errors).toEqual([])
+})
+
 test("typing in a web page goes on, whatever the app draws over it, and none of it gets into the message box", async () => {
   const desk = await sharedDesk()
   const { app, page, editor, client, model } = desk

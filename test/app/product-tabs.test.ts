@@ -145,6 +145,10 @@ test("a document is saved before its tab closes or the app quits, and a page tha
   expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
   await expect.poll(() => saving.page.isClosed()).toBe(true)
 
+  const hanging = await openDocument("致谢")
+  await hanging.page.evaluate("void setTimeout(() => { for (;;); })")
+  expect(await hanging.close(false)).toBe(true)
+
   const leaving = await openDocument("附录")
   await leaving.page.close()
   await refresh.click()

@@ -73,7 +73,11 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   const currentURL = async () => (await state()).url
 
   await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
-  await expect.poll(async () => (await state()).tabs[0]?.favicon).toMatch(/^data:image\/svg\+xml;base64,/)
+  const favicon = expect.stringMatching(/^data:image\/svg\+xml;base64,/)
+  await expect.poll(state).toMatchObject({ favicon })
+  // The next page has the same icon.
+  await show(`${site.library}/?page=2`)
+  await expect.poll(state).toMatchObject({ url: `${site.library}/?page=2`, loading: false, favicon })
   await ask(page, "quorvel.browser.newTab", `${site.library}/article`)
   await expect.poll(tabs).toEqual(["图书馆", "[森林碳汇研究]"])
   await ask(page, "quorvel.browser.hide")
@@ -121,6 +125,34 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   const again = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   expect(await again.evaluate("document.cookie")).toBe("mark=1")
   await expect(show("file:///etc/passwd")).rejects.toThrow("Invalid address")
+  expect(desk.app.errors).toEqual([])
+})
+
+test("a page in full screen fills the window until it is left in any way", async () => {
+  const desk = await sharedDesk()
+  const { show, state } = await openBrowser(desk)
+  site.answer("/film", () => ({ body: html("公开课", "<video></video>") }))
+  await show(`${site.library}/film`)
+  const page = await desk.app.pageAt(/film$/)
+  const size = () => page.evaluate(`[innerWidth, innerHeight]`)
+  const screenSize = await page.evaluate("[screen.width, screen.height]")
+  const isWindowFull = () => ask(desk.page, "getWindowFullscreen")
+
+  async function leaveBy(leave: () => Promise<unknown>) {
+    await page.evaluate(`document.querySelector("video").requestFullscreen()`)
+    await expect.poll(size).toEqual(screenSize)
+    await leave()
+    await expect.poll(isWindowFull).toBe(false)
+    await expect.poll(() => visibleViews(desk)).toEqual([[600, 100, 600, 500]])
+  }
+
+  await leaveBy(() => page.evaluate("document.exitFullscreen()"))
+  await leaveBy(() => ask(desk.page, "runDesktopMenuAction", "view.toggleFullscreen"))
+  await leaveBy(() => ask(desk.page, "quorvel.browser.newTab"))
+  expect(await page.evaluate("document.fullscreenElement")).toBeNull()
+  const { id } = (await state()).tabs[0]!
+  await ask(desk.page, "quorvel.browser.switchTab", id)
+  await leaveBy(() => ask(desk.page, "quorvel.browser.closeTab", id))
   expect(desk.app.errors).toEqual([])
 })
 

@@ -104,7 +104,11 @@ const PAGES: Record<string, () => Answer> = {
   "/resolve": () => ({ status: 302, headers: { location: "/paper" } }),
   "/paper": () => file(`${LONG_TITLE}.pdf`, PAPER, undefined, "application/pdf"),
   "/shown.pdf": () => ({ headers: { "content-type": "application/pdf" }, body: PAPER }),
-  "/broken": () => file("残缺.pdf", PAPER.subarray(0, PAPER.length - 100)),
+  // The name is 残缺.pdf in GB18030, which Chromium ignores.
+  "/broken": () => ({
+    headers: { "content-type": "application/pdf", "content-disposition": "attachment; filename=%B2%D0%C8%B1.pdf" },
+    body: PAPER.subarray(0, PAPER.length - 100)
+  }),
   "/expired": () => file("paper.pdf", page("登录", LOGIN)),
   "/refs": () => file("refs.bib", "@article{li2024, title = {森林碳汇}}\n".padEnd(400)),
 

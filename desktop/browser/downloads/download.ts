@@ -8,7 +8,7 @@ import { messageText } from "#common/native/message-text.ts"
 import { remove } from "#common/node/file-in-use.ts"
 import { downloadDirectory, type DownloadFolders, moveInto } from "#desktop/browser/downloads/folder.ts"
 import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "#desktop/browser/downloads/inspect.ts"
-import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
+import { downloadNameOf, safeDownloadName } from "#desktop/browser/downloads/name.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 
 export interface ResearchDownload {
@@ -43,7 +43,7 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     url: item.getURL(),
     startedAt: Date.now(),
     status: "downloading",
-    filename: safeDownloadName(item.getFilename()),
+    filename: safeDownloadName(downloadNameOf(item)),
     path: "",
     receivedBytes: 0
   }

@@ -21,6 +21,7 @@ function createItem(urls = WAY, name = "refs.bib", content = "@article{a}", rece
     getURL: () => urls.at(-1),
     getURLChain: () => urls,
     getFilename: () => name,
+    getContentDisposition: () => "",
     getMimeType: () => "",
     getReceivedBytes: () => received,
     getTotalBytes: () => 0,

@@ -1,9 +1,28 @@
+import type { DownloadItem } from "electron"
+import { guessEncoding } from "#common/encoding/encoding.ts"
 import { isUsedAutomatically } from "#common/safety/protected-file.ts"
 import { shortenName } from "#desktop/cloud/shorten-name.ts"
 
 /** File systems allow 255 bytes. The rest is for the extension and a number. */
 const MAX_STEM_BYTES = 200
 const MAX_EXTENSION_BYTES = 20
+
+/**
+ * Returns the name that the site has given to a file. Chromium ignores percent-encoded names that aren't in UTF-8, which
+ * are common on Chinese sites.
+ */
+export function downloadNameOf(item: Pick<DownloadItem, "getContentDisposition" | "getFilename" | "getURL">) {
+  const disposition = item.getContentDisposition()
+  const [, quoted, plain] = /filename=(?:"([^"]*)|([^;]*))/i.exec(disposition) ?? []
+  const [, lastPart = ""] = /^https?:[^?#]*\/([^/?#]*)/.exec(item.getURL()) ?? []
+  const name = quoted ?? plain ?? lastPart
+  // "filename*=" says which encoding it has. Bytes that aren't percent-encoded are already lost in Electron's text.
+  if (/filename\*=/i.test(disposition) || !/^[ -~]*$/.test(name)) return item.getFilename()
+  const text = name.replace(/%([\da-f]{2})/gi, (_, byte: string) => String.fromCharCode(Number.parseInt(byte, 16)))
+  const bytes = Buffer.from(text, "latin1")
+  const encoding = guessEncoding(bytes, "gb18030")
+  return encoding === "utf-8" ? item.getFilename() : new TextDecoder(encoding).decode(bytes)
+}
 
 /** Converts a file name from a web site to one that is valid and harmless on all systems. */
 export function safeDownloadName(name: string) {

@@ -6,7 +6,7 @@ import { afterAll, expect, test } from "vitest"
 import { downloadAdmissionError } from "#desktop/browser/downloads/downloads.ts"
 import { moveInto, workspaceDownloadDirectory } from "#desktop/browser/downloads/folder.ts"
 import { inspectDownloadFile } from "#desktop/browser/downloads/inspect.ts"
-import { safeDownloadName } from "#desktop/browser/downloads/name.ts"
+import { downloadNameOf, safeDownloadName } from "#desktop/browser/downloads/name.ts"
 import { pdfOf } from "#test/pdf.ts"
 
 const root = mkdtempSync(join(tmpdir(), "下载-"))
@@ -25,6 +25,26 @@ test.for([
   ["Smith et al. 2024 A very long title without a type", "Smith et al. 2024 A very long title without a type"]
 ] as const)("%j is saved as %j", ([name, safe]) => {
   expect(safeDownloadName(name)).toBe(safe)
+})
+
+test.for([
+  ["attachment; filename=%C2%DB%CE%C4.caj; size=1", "论文.caj"],
+  ['attachment; filename="%C4%BF%C2%BC;%B8%BD%BC%FE.pdf"', "目录;附件.pdf"],
+  ["attachment; filename=M%FCller.pdf", "Müller.pdf"],
+  ["attachment", "绿地.pdf"],
+  // Chromium has found these names.
+  ["attachment; filename=%E8%AE%BA%E6%96%87.pdf", "found"],
+  ["attachment; filename*=GBK''%C2%DB%CE%C4.pdf", "found"],
+  ['attachment; filename="论文; 附录.pdf"', "found"],
+  // Electron has replaced the bytes of a name in GB18030.
+  ["attachment; filename=\ufffd\ufffd\ufffd\ufffd.pdf", "found"]
+] as const)("a download with the header %j is called %j", ([disposition, name]) => {
+  const item = {
+    getContentDisposition: () => disposition,
+    getFilename: () => "found",
+    getURL: () => "https://a.cn/%C2%CC%B5%D8.pdf?from=/b"
+  }
+  expect(downloadNameOf(item)).toBe(name)
 })
 
 const PAPER = pdfOf(Array.from({ length: 4 }, () => ["碳汇"]))

@@ -5,7 +5,7 @@ import { followInput, guardPermissions, withAgentInput } from "#desktop/browser/
 
 type Check = Parameters<Session["setPermissionCheckHandler"]>[0]
 
-test("a page can read the clipboard only shortly after a click or key press of the user", async () => {
+test("a page can read the clipboard only shortly after an input of the user, and the agent's can't fill the screen", async () => {
   vi.useFakeTimers()
   let check: Check = null
   const partition = { setPermissionRequestHandler() {}, setPermissionCheckHandler: (given: Check) => (check = given) }
@@ -24,6 +24,7 @@ test("a page can read the clipboard only shortly after a click or key press of t
   ])
   expect(mayRead()).toBe(false)
   await withAgentInput(page as unknown as WebContents, async () => click())
+  expect(may("fullscreen")).toBe(false)
   page.emit("input-event", {}, { type: "mouseWheel" })
   expect(mayRead()).toBe(false)
 

@@ -39,6 +39,8 @@ export function guardPermissions(partition: Session) {
   let denials = 0
 
   function decide(page: WebContents | null, permission: string, phase: "request" | "check") {
+    // A click of the agent must not cover the user's screen.
+    if (permission === "fullscreen" && page && isUsedByAgent(page)) return false
     const hasRecentInput = page !== null && Date.now() - (lastInputAt.get(page) ?? 0) < RECENT_INPUT_MS
     if (ALLOWED.includes(permission) || (permission === "clipboard-read" && hasRecentInput)) return true
     const host = URL.parse(page?.getURL() ?? "")?.hostname

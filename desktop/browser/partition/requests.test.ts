@@ -7,6 +7,7 @@ type Listener = (details: object, answer: (answer: object) => void) => void
 test.each([
   ["application/pdf", "inline; filename=a.pdf", "attachment; filename=a.pdf"],
   ["application/pdf;charset=GBK", undefined, "attachment"],
+  ["application/pdf", "inline; filename=\ufffd\ufffd.pdf", "attachment"],
   // Must not be changed: a file name in GB18030 would be lost.
   ["application/pdf", "attachment; filename=a.pdf", undefined],
   ["text/html", undefined, undefined]

@@ -16,7 +16,9 @@ export function downloadPdfs({ webRequest }: Session) {
       /^application\/pdf\b/i.test(headers.get("content-type")?.[0] ?? "") && !/^attachment\b/i.test(disposition)
     // Returning the headers, even unchanged, would destroy file names that are not encoded in UTF-8.
     if (!isShown) return answer({})
-    headers.set("content-disposition", [`attachment${disposition.replace(/^[^;]*/, "")}`])
+    // A name whose bytes Electron has already replaced would become the name of the file.
+    const name = disposition.includes("\uFFFD") ? "" : disposition.replace(/^[^;]*/, "")
+    headers.set("content-disposition", [`attachment${name}`])
     answer({ responseHeaders: Object.fromEntries(headers) })
   })
 }

@@ -104,21 +104,16 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
   })
   page.on("did-navigate", (_event, url, status) => {
     const failed = status >= 400
-    faviconReading.abort()
-    updateState({
-      url,
-      failed,
-      httpStatus: failed ? status : undefined,
-      blankVerification: undefined,
-      favicon: undefined
-    })
+    updateState({ url, failed, httpStatus: failed ? status : undefined, blankVerification: undefined })
     onArrive()
   })
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (isMainFrame) updateState({ url })
   })
+  // Electron reports the icons only if they differ from those of the last page, so the tab keeps its icon until then.
   page.on("page-favicon-updated", async (_event, addresses) => {
     faviconReading.abort()
+    updateState({ favicon: undefined })
     const { signal } = (faviconReading = new AbortController())
     const favicon = await readFavicon(page, addresses, signal)
     if (!signal.aborted) updateState({ favicon })
@@ -127,8 +122,7 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
     if (!isMainFrame || code === ERROR_ABORTED) return
     const host = URL.parse(url)?.host ?? "invalid"
     write("research-browser", "main frame failed", { code, description, host }, "warn")
-    faviconReading.abort()
-    updateState({ url, title: "", favicon: undefined, loading: false, failed: true })
+    updateState({ url, title: "", loading: false, failed: true })
   })
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     write("research-browser", "renderer exited", { reason, exitCode }, "warn")

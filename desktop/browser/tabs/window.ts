@@ -127,6 +127,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       onGone: () => close(tab.id)
     })
     tabs.set(tab.id, tab)
+    stage.followFullScreen(tab.view)
     tab.page.on("input-event", (_event, { type }) => {
       if (type !== "mouseWheel") popupCount = 0
     })
@@ -135,10 +136,12 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       open: (address) => open(address).page.focus(),
       close: () => close(activeID),
       openEmpty() {
+        stage.leaveFullScreen()
         window.webContents.focus()
         pushEvent(window, "quorvel.browser.subscribeNewTab", null)
       },
       leave() {
+        stage.leaveFullScreen()
         window.webContents.focus()
         pushEvent(window, "onMenuCommand", "input.focus")
       }

@@ -23,14 +23,7 @@ export async function frameFile(path: string): Promise<Response | undefined> {
 }
 
 function manifest() {
-  const permissions = [
-    "controlled-frame",
-    "cross-origin-isolated",
-    "fullscreen",
-    "clipboard-read",
-    "clipboard-write",
-    "autoplay"
-  ]
+  const permissions = ["controlled-frame", "cross-origin-isolated", "clipboard-read", "clipboard-write", "autoplay"]
   return {
     id: "/",
     name: program.name,
@@ -39,7 +32,11 @@ function manifest() {
     start_url: "/",
     display: "standalone",
     icons: [{ src: "/icon.png", sizes: "256x256", type: "image/png", purpose: "any" }],
-    permissions_policy: Object.fromEntries(permissions.map((name) => [name, ["self"]]))
+    permissions_policy: {
+      ...Object.fromEntries(permissions.map((name) => [name, ["self"]])),
+      // Without this, the browser would refuse it to all embedded pages.
+      fullscreen: ["*"]
+    }
   }
 }
 

@@ -121,6 +121,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   containsFrame = (frameId: string) => this.#opened?.page.containsFrame(frameId) ?? false
   /** Returns the redirects that have led to a document or file, as far as they are known. */
   redirectsTo = (url: string) => this.#opened?.requests.redirectsTo(url)
+  /** Returns the "Content-Disposition" header of a document or file, as far as it is known. */
+  dispositionOf = (url: string) => this.#opened?.requests.dispositionOf(url)
   /** Never rejects. Returns false for a page that has no place in a window yet, because it isn't opening. */
   whenOpened = () =>
     this.#frame
@@ -253,19 +255,18 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   /**
    * Runs the page's "beforeunload" and "pagehide" handlers. Returns whether the page may be closed. A page that doesn't
-   * answer within five seconds is closed anyway.
+   * answer within five seconds is closed anyway, except that "beforeunload" has no time limit while the program's debugger
+   * is attached, as in Electron.
    */
   async unload(canBePrevented = true): Promise<boolean> {
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
     const dispatch = (name: "beforeunload" | "pagehide") =>
-      resultWithin(
-        5000,
-        page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(logFailure("unload a page"))
-      )
-    if (canBePrevented && (await dispatch("beforeunload")) && !emitAndCheckPrevented(this, "will-prevent-unload"))
-      return false
-    await dispatch("pagehide")
+      page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(logFailure("unload a page"))
+    const askPage = () =>
+      this.debugger.isAttached() ? dispatch("beforeunload") : resultWithin(5000, dispatch("beforeunload"))
+    if (canBePrevented && (await askPage()) && !emitAndCheckPrevented(this, "will-prevent-unload")) return false
+    await resultWithin(5000, dispatch("pagehide"))
     return true
   }
 

@@ -1,6 +1,7 @@
 // Tracks a page's address, history and loading state, and emits Electron's events for them.
 
 import { setTimeout as sleep } from "node:timers/promises"
+import { isDeepStrictEqual } from "node:util"
 import type { Protocol } from "devtools-protocol"
 import { browser } from "#desktop/host/browser/browser.ts"
 import { fromBrowserURL, toBrowserURL } from "#desktop/host/browser/scheme.ts"
@@ -41,6 +42,7 @@ export class Navigation {
   readonly #page: Page
   #request: { id: string; url: string; status?: Protocol.Network.Response } | undefined
   #failed = false
+  #reportedIcons: string[] = []
   #load: PromiseWithResolvers<void> | undefined
   /**
    * Events wait here until the history has been read, so that their listeners find it up to date and events stay in
@@ -178,11 +180,10 @@ export class Navigation {
         const [title, iconURLs] = await this.#page.channel.evaluate<[string, string[]]>(`[document.title, ${icons}]`)
         if (title) this.#setTitle(title)
         const defaultIcons = this.url.startsWith("http") ? [new URL("/favicon.ico", this.url).href] : []
-        this.#page.owner.emit(
-          "page-favicon-updated",
-          createEvent(),
-          iconURLs.length > 0 ? iconURLs.map(fromBrowserURL) : defaultIcons
-        )
+        const addresses = [...new Set(iconURLs.length > 0 ? iconURLs.map(fromBrowserURL) : defaultIcons)].toSorted()
+        // As in Electron, icons are only reported if they differ from those of the last page.
+        if (!isDeepStrictEqual(addresses, this.#reportedIcons))
+          this.#page.owner.emit("page-favicon-updated", createEvent(), (this.#reportedIcons = addresses))
       })
       .catch(logFailure("read a page's title"))
     this.#emitInOrder("did-finish-load")

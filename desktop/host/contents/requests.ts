@@ -37,6 +37,7 @@ export class Requests {
   readonly #openRequests = new Map<string, RequestDetails & { statusCode?: number }>()
   /** For each recent document, its address and the redirects that have led to it. The newest is the last. */
   #redirectChains: string[][] = []
+  readonly #dispositions = new Map<string, string>()
 
   constructor(page: Page, navigation: Navigation, rules: WebRequest, usesLanes: boolean) {
     this.#page = page
@@ -53,6 +54,8 @@ export class Requests {
       if (type === "Document") this.#recordRedirect(request.url, redirectResponse?.url)
     })
     channel.on("Network.responseReceived", ({ requestId, response }) => {
+      const header = Object.entries(response.headers).find(([name]) => /^content-disposition$/i.test(name))
+      if (header) this.#dispositions.set(fromBrowserURL(response.url), header[1])
       Object.assign(this.#openRequests.get(requestId) ?? {}, { statusCode: response.status })
     })
     channel.on("Network.loadingFinished", ({ requestId }) => this.#handleEnd(requestId))
@@ -72,6 +75,7 @@ export class Requests {
     })
   }
 
+  dispositionOf = (url: string) => this.#dispositions.get(url)
   redirectsTo = (url: string) => this.#redirectChains.findLast((chain) => chain.at(-1) === url)
 
   #recordRedirect(address: string, from: string | undefined) {

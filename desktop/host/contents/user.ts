@@ -36,6 +36,9 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
         return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)
+      case "full-screen":
+        frame.emit("fullScreen", notice.isEntered)
+        return owner.emit(notice.isEntered ? "enter-html-full-screen" : "leave-html-full-screen", createEvent())
       case "language":
         return viewer.setsLanguage && frame.changeLook({ language: languageOf(notice.tag) })
       case "window":

@@ -124,6 +124,7 @@ export type PageNotice =
   | { kind: "input"; type: "keyDown" | "mouseDown" | "mouseWheel" }
   | { kind: "context-menu"; pointed: PointerTarget }
   | { kind: "zoom"; direction: "in" | "out" }
+  | { kind: "full-screen"; isEntered: boolean }
   | { kind: "language"; tag: string }
   /** The window may have been moved, or its focus may have changed. */
   | { kind: "window" }

@@ -18,9 +18,13 @@ import { askForPath } from "#desktop/host/system/dialog/files.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
 
 type State = ReturnType<Electron.DownloadItem["getState"]>
-type Source = { urls: string[]; name: string; mimeType: string; file: string; stop: () => void }
+type Source = { urls: string[]; disposition: string; name: string; mimeType: string; file: string; stop: () => void }
 type Fetcher = { send(request: Request): Promise<Response> }
-type Owner = { session: EventEmitter; redirectsTo(url: string): string[] | undefined }
+type Owner = {
+  session: EventEmitter
+  redirectsTo(url: string): string[] | undefined
+  dispositionOf(url: string): string | undefined
+}
 
 const MAX_REDIRECTS = 20
 const temporaryFolder = () => join(getPath("userData"), "Downloading")
@@ -32,11 +36,13 @@ export async function watchDownloads(ownerOf: (frameId: string) => Promise<Owner
   root.on("Browser.downloadWillBegin", ({ guid, url, suggestedFilename: name, frameId }) => {
     const stop = () => void root.send("Browser.cancelDownload", { guid }).catch(logFailure("cancel a download"))
     const address = fromBrowserURL(url)
-    const source: Source = { urls: [address], name, mimeType: "", file: join(temporaryFolder(), guid), stop }
+    const file = join(temporaryFolder(), guid)
+    const source: Source = { urls: [address], disposition: "", name, mimeType: "", file, stop }
     const item = new DownloadItem(source)
     runningDownloads.set(guid, item)
     item.pathChosen = ownerOf(frameId).then((contents) => {
       source.urls = contents?.redirectsTo(address) ?? source.urls
+      source.disposition = contents?.dispositionOf(address) ?? ""
       return item.announce(contents?.session, contents)
     })
   })
@@ -63,8 +69,11 @@ export async function download(session: EventEmitter & Fetcher, address: string,
   const url = urls.at(-1) ?? address
   const file = join(temporaryFolder(), randomUUID())
   const mimeType = response?.headers.get("content-type")?.split(";")[0] ?? ""
-  const name = downloadNameOf(url, response?.headers.get("content-disposition") ?? "")
-  const item = new DownloadItem({ urls, name, mimeType, file, stop: () => controller.abort() })
+  const header = response?.headers.get("content-disposition") ?? ""
+  const name = downloadNameOf(url, header)
+  // As in Electron, bytes that aren't UTF-8 are replaced.
+  const disposition = Buffer.from(header, "latin1").toString()
+  const item = new DownloadItem({ urls, disposition, name, mimeType, file, stop: () => controller.abort() })
   item.pathChosen = item.announce(session, contents)
   if (!response?.ok || !response.body) return item.finish(false)
 
@@ -115,6 +124,7 @@ class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {
 
   getURL = () => this.#source.urls.at(-1) ?? ""
   getURLChain = () => [...this.#source.urls]
+  getContentDisposition = () => this.#source.disposition
   getFilename = () => this.#source.name
   getMimeType = () => this.#source.mimeType
   getStartTime = () => this.#startTime
@@ -136,7 +146,8 @@ class DownloadItem extends EventEmitter implements Like<Electron.DownloadItem> {
   async announce(session: EventEmitter | undefined, contents: object | undefined) {
     if (session && emitAndCheckPrevented(session, "will-download", this, contents)) this.cancel()
     if (this.savePath || this.#state !== "progressing") return
-    const options = { defaultPath: join(getPath("downloads"), this.#source.name), ...this.#dialogOptions }
+    const defaultPath = join(getPath("downloads"), this.#source.name)
+    const options = { title: this.getURL(), defaultPath, ...this.#dialogOptions }
     const path = await Frame.withAny((frame) => askForPath(frame, options)).catch(logFailure("ask where to save"))
     if (path) this.setSavePath(path)
     else this.cancel()

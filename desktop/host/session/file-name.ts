@@ -1,25 +1,22 @@
 import { isUtf8 } from "node:buffer"
 import { basename } from "node:path"
 
-/** Returns the name of a downloaded file, from its "Content-Disposition" header or its address. */
+/**
+ * Returns the name of a downloaded file, from its "Content-Disposition" header or its address. Like Chromium, it ignores
+ * names that aren't in UTF-8. `fetch` turns each byte of a header into one character.
+ */
 export function downloadNameOf(url: string, disposition: string): string {
   const match =
     /filename\*=utf-8''([^;]+)/i.exec(disposition) ??
     /filename="([^"]+)/i.exec(disposition) ??
     /filename=([^";]+)/i.exec(disposition)
   const address = URL.parse(url)
-  const name = decodeName(match?.[1] ?? (address?.host ? address.pathname : ""))
-  return basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "download"
+  const name = decodeName(match?.[1] ?? "") || decodeName(address?.host ? basename(address.pathname) : "")
+  return name.replace(/^\.+/, "").replace(/[\\/]/g, "_") || "download"
 }
 
-/**
- * Chinese sites write file names in UTF-8 or GB18030, percent-encoded or not. `fetch` turns each byte of a header into
- * one character.
- */
 function decodeName(name: string): string {
   const text = name.replace(/%([\da-f]{2})/gi, (_, byte: string) => String.fromCharCode(Number.parseInt(byte, 16)))
   const bytes = Buffer.from(text, "latin1")
-  if (isUtf8(bytes)) return bytes.toString()
-  const isChinese = /^([^\x80-\xff]|[\xa1-\xf7][\xa1-\xfe])*$/.test(text)
-  return isChinese ? new TextDecoder("gb18030").decode(bytes) : text
+  return isUtf8(bytes) ? bytes.toString() : ""
 }

@@ -27,7 +27,16 @@ const frames = new Set<Frame>()
 const openingFrames = new Set<Promise<Frame>>()
 let lastLanguage = languageOf(navigator.language)
 
-export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: []; ended: []; vacated: [] }> {
+type FrameEvents = FrameNotices & {
+  answered: []
+  leaving: []
+  ended: []
+  vacated: []
+  /** Emitted when a page enters or leaves the full screen. */
+  fullScreen: [isEntered: boolean]
+}
+
+export class Frame extends EventEmitter<FrameEvents> {
   readonly channel: Channel
   readonly #targetId: string
   readonly #windowId: number

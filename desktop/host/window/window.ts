@@ -160,6 +160,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     frame.changeLook({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
     frame.on("changed", () => void this.#measure(frame).catch(logFailure("measure a window")))
     frame.on("leaving", () => this.close())
+    frame.on("fullScreen", this.setFullScreen)
     frame.on("ended", () => this.#handleFrameEnd())
     // After a dialog or a menu, the frame focuses its active element, which may not be the page that had the keyboard
     // focus before.

@@ -92,9 +92,9 @@ test("loopback addresses bypass every proxy, and a sandbox's proxy is removed", 
   })
 })
 
-test("the user agent names the browser, but not the app", () => {
+test("the user agent names the app and the browser, but not Electron", () => {
   const browser =
-    "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Safari/537.36"
-  const usual = browser.replace(" Chrome", " quorvel/0.1.0-beta.1 Chrome").replace(" Safari", " Electron/45.8.2 Safari")
+    "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Quorvel/0.1.0 Chrome/150.0.0.0 Safari/537.36"
+  const usual = browser.replace(" Safari", " Electron/45.8.2 Safari")
   expect([browserUserAgent(usual), browserUserAgent(browser)]).toEqual([browser, browser])
 })

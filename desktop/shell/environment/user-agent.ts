@@ -1,2 +1,2 @@
-/** Removes the app's name from the user agent, because websites and sign-in pages reject unknown programs. */
-export const browserUserAgent = (userAgent: string) => userAgent.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/\S+/g, "")
+/** Removes only the name of Electron. A bare browser name would be refused by the sign-in pages of some sites. */
+export const browserUserAgent = (userAgent: string) => userAgent.replace(/ Electron\/\S+/, "")

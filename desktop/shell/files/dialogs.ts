@@ -48,6 +48,8 @@ export function createFileDialogs(settings: Store) {
   }
 }
 
-/** Electron itself remembers the folder of a download. */
+/** Electron itself remembers the folder of a download. Without a title, the dialog would show the address of the file. */
 export const confirmDownloadOverwrites = (session: Session) =>
-  session.on("will-download", (_event, item) => item.setSaveDialogOptions(overwriteOptions))
+  session.on("will-download", (_event, item) =>
+    item.setSaveDialogOptions({ ...overwriteOptions, title: nativeT("desktop.dialog.saveFile") })
+  )

@@ -46,6 +46,7 @@ const logPageFailure = (action: string) => () =>
 const MAX_TITLE_LENGTH = 200
 const SAVE_TIMEOUT_MS = 300_000
 const READ_TIMEOUT_MS = 1000
+const CLOSE_TIMEOUT_MS = 3000
 /** Reads the text of all editable elements. Nested ones are skipped, because their text is part of the outer one. */
 const READ_EDITED_TEXT = `Array.from(
   document.querySelectorAll(":read-write:not(:read-write *, input)"),
@@ -193,6 +194,8 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       page.once("destroyed", () => outcome.resolve(true)).once("will-prevent-unload", () => outcome.resolve(false))
       isClosing = true
       page.close({ waitForBeforeUnload: !discard && !page.isCrashed() })
+      // While the debugger is attached, Chromium has no time limit for the answer of a page that hangs.
+      if (!(await resolvesWithin(CLOSE_TIMEOUT_MS, outcome.promise))) page.close()
       return (isClosing = await outcome.promise)
     }
   }

@@ -48,6 +48,8 @@ function createStage(window: BrowserWindow) {
   let placement: { region: Region; view: WebContentsView; onLeave: (() => void) | undefined } | undefined
   /** Set while a menu or dialog of the page covers the region. */
   let cover: { id: string; view: WebContentsView | undefined } | undefined
+  /** The view whose page is in full screen. */
+  let fullScreenView: WebContentsView | undefined
 
   /** A view of the same kind stays visible until the new one is placed. */
   function claim(kind: ViewKind, bounds: PageBounds): Claim {
@@ -84,6 +86,7 @@ function createStage(window: BrowserWindow) {
     const previous = placement
     placement = undefined
     if (previous) detach(previous.view)
+    leaveFullScreen()
     previous?.onLeave?.()
   }
 
@@ -91,11 +94,39 @@ function createStage(window: BrowserWindow) {
     if (!placement || window.isDestroyed() || !isViewAlive(placement.view)) return
     const [width = 0, height = 0] = window.getContentSize()
     const zoom = window.webContents.getZoomFactor()
-    placement.view.setBounds(productBounds(placement.region.bounds, width, height, zoom))
-    placement.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
+    const isFullScreen = placement.view === fullScreenView
+    placement.view.setBounds(
+      isFullScreen ? { x: 0, y: 0, width, height } : productBounds(placement.region.bounds, width, height, zoom)
+    )
+    placement.view.setBorderRadius(isFullScreen ? 0 : Math.round(CORNER_RADIUS * zoom))
     // Views have the same zoom as the window, except the research browser, which has its own.
     const { webContents } = placement.view
     if (placement.region.kind !== "browser" && webContents.getZoomFactor() !== zoom) webContents.setZoomFactor(zoom)
+  }
+
+  /** Lets a page in full screen fill the window, because Electron enlarges only the window for it. */
+  function followFullScreen(view: WebContentsView) {
+    const { webContents: page } = view
+    page.on("enter-html-full-screen", () => {
+      fullScreenView = view
+      fitView()
+    })
+    page.on("leave-html-full-screen", () => {
+      fullScreenView = undefined
+      fitView()
+    })
+    page.once("destroyed", () => {
+      if (fullScreenView !== view) return
+      fullScreenView = undefined
+      if (!window.isDestroyed()) window.setFullScreen(false)
+    })
+  }
+
+  /** Ends the full screen of the page, and with it that of the window. */
+  function leaveFullScreen() {
+    if (!fullScreenView || !isViewAlive(fullScreenView)) return
+    // Fails if the page has already left it.
+    fullScreenView.webContents.mainFrame.executeJavaScript("document.exitFullscreen()").catch(() => {})
   }
 
   function attach() {
@@ -165,6 +196,10 @@ function createStage(window: BrowserWindow) {
   }
 
   window.on("resize", fitView)
+  // On macOS, the window has its final size only now.
+  window.on("enter-full-screen", fitView)
+  // The user has made the window smaller, which the page doesn't notice.
+  window.on("leave-full-screen", leaveFullScreen)
   window.once("closed", reset)
   window.webContents.on("render-process-gone", reset)
   window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
@@ -190,6 +225,9 @@ function createStage(window: BrowserWindow) {
     hasFocus,
     /** Moves the keyboard focus to the view. */
     focus,
+    /** Must be called once for each view whose page may use the full screen. */
+    followFullScreen,
+    leaveFullScreen,
     occlude,
     /** Registers a listener that closes the pages of the views when the window is closed. */
     onClose: (listener: () => void) => void window.once("closed", listener)

@@ -100,6 +100,29 @@ test("closing a view removes the keyboard focus only if the view had it, and the
   expect(await type("c")).toBe("ac")
 })
 
+test("a page in full screen enlarges its window, but not its view", async () => {
+  await app.main(
+    ({ webContents, heard }, id) => {
+      const page = webContents.fromId(id)!
+      page.on("enter-html-full-screen", () => heard.push("entered"))
+      page.on("leave-html-full-screen", () => heard.push("left"))
+    },
+    await show("/film")
+  )
+  const film = await app.pageAt(/film/)
+  const isFullScreen = () => app.main(({ window }) => window.isFullScreen())
+  await film.evaluate("onmousedown = () => document.body.requestFullscreen()")
+  await film.locator("p").click()
+  await expect.poll(isFullScreen).toBe(true)
+  expect([await film.evaluate("[innerWidth, innerHeight]"), await app.heard()]).toEqual([
+    [400, 300],
+    expect.arrayContaining(["entered"])
+  ])
+  await film.evaluate("document.exitFullscreen()")
+  await expect.poll(isFullScreen).toBe(false)
+  expect(await app.heard()).toContain("left")
+})
+
 test("a popup opens in the view that the main process creates for it and keeps its opener, which continues to run", async () => {
   await app.main(
     ({ webContents, WebContentsView, window, heard }, id) =>

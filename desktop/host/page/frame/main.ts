@@ -80,13 +80,10 @@ const frame: FrameCalls = {
         visibility: visible ? "visible" : "hidden",
         clipPath: radius > 0 ? `inset(0 round ${radius}px)` : ""
       })
-      if (bounds)
-        Object.assign(style, {
-          left: `${bounds.x}px`,
-          top: `${bounds.y}px`,
-          width: `${bounds.width}px`,
-          height: `${bounds.height}px`
-        })
+      if (!bounds) continue
+      const { x, y, width, height } = bounds
+      Object.assign(style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
+      style.setProperty("--inset", `${y}px calc(100vw - ${x + width}px) calc(100vh - ${y + height}px) ${x}px`)
     }
     keepFocus(holder)
   },

@@ -59,6 +59,9 @@ export default function watch(toMain: (text: string) => void) {
   }
 
   if (window !== top) return
+  document.addEventListener("fullscreenchange", () =>
+    notify({ kind: "full-screen", isEntered: document.fullscreenElement !== null })
+  )
   for (const name of ["focus", "blur"]) addEventListener(name, () => notify({ kind: "window" }))
   addEventListener("DOMContentLoaded", () => {
     const root = document.documentElement

@@ -272,17 +272,23 @@ test("a web page can't open unlimited windows, read the clipboard after a click 
   const desk = await sharedDesk()
   const { show, tabs } = await openBrowser(desk)
 
-  // A page can open only a few windows by itself, counting those that they open. The user's own click still opens one.
-  const script = "<script>for (let number = 0; number < 20; number++) open('/flood')</script>"
+  // A page can open only a few windows by itself, counting those that they open, and also if the mouse moves over them.
+  // The user's own click still opens one.
+  const script =
+    "<script>(onmousemove = () => { for (let number = 0; number < 20; number++) open('/flood') })()</script>"
   site.answer("/flood", () => ({ body: html("广告", script) }))
   await show(`${site.library}/flood`)
   await expect.poll(async () => (await tabs()).length).toBe(6)
-  await sleep(1000)
+  for (const x of [100, 200, 300, 400]) {
+    await desk.app.frame.mouse.move(REGION.x + x, REGION.y + 100)
+    await sleep(700)
+  }
   expect(await tabs()).toHaveLength(6)
   await show(`${site.library}/`)
   const again = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   await again.getByText("在新窗口中打开").click()
   await expect.poll(tabs).toContain("[森林碳汇研究]")
+  expect(await tabs()).toHaveLength(7)
 
   // Chromium offers the clipboard only to secure origins, among which these loopback hosts count.
   const next = `${site.url.replace("127.0.0.1", "localhost")}/article?next`

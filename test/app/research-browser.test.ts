@@ -92,6 +92,17 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   await ask(page, "quorvel.browser.navigate", "back")
   await expect.poll(state).toMatchObject({ failed: false, title: "森林碳汇研究", canGoForward: true })
 
+  // The site has still refused if its error page loads a frame later.
+  site.answer("/refused", () => ({ status: 403, body: html("拒绝访问", "") }))
+  await show(`${site.library}/refused`)
+  await expect.poll(state).toMatchObject({ httpStatus: 403, loading: false })
+  const refused = await desk.app.pageAt(/\/refused$/)
+  await refused.evaluate(`new Promise((resolve) => {
+    document.body.append(Object.assign(document.createElement("iframe"), { src: "/login", onload: () => resolve() }))
+  })`)
+  await sleep(500)
+  expect(await state()).toMatchObject({ failed: true, httpStatus: 403 })
+
   await show("http://www.cnki.net/verify/home")
   await expect.poll(state).toMatchObject({ blankVerification: true })
   await show(`${site.library}/article`)
@@ -293,17 +304,23 @@ test("a web page can't open unlimited windows, read the clipboard after a click 
   const desk = await sharedDesk()
   const { show, tabs } = await openBrowser(desk)
 
-  // A page can open only a few windows by itself, counting those that they open. The user's own click still opens one.
-  const script = "<script>for (let number = 0; number < 20; number++) open('/flood')</script>"
+  // A page can open only a few windows by itself, counting those that they open, and also if the mouse moves over them.
+  // The user's own click still opens one.
+  const script =
+    "<script>(onmousemove = () => { for (let number = 0; number < 20; number++) open('/flood') })()</script>"
   site.answer("/flood", () => ({ body: html("广告", script) }))
   await show(`${site.library}/flood`)
   await expect.poll(async () => (await tabs()).length).toBe(6)
-  await sleep(1000)
+  for (const x of [100, 200, 300, 400]) {
+    await desk.app.frame.mouse.move(REGION.x + x, REGION.y + 100)
+    await sleep(700)
+  }
   expect(await tabs()).toHaveLength(6)
   await show(`${site.library}/`)
   const again = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   await again.getByText("在新窗口中打开").click()
   await expect.poll(tabs).toContain("[森林碳汇研究]")
+  expect(await tabs()).toHaveLength(7)
 
   // Chromium offers the clipboard only to secure origins, among which these loopback hosts count.
   const next = `${site.url.replace("127.0.0.1", "localhost")}/article?next`

@@ -69,6 +69,7 @@ test("a product's view is shown in the region that the app's page asks for, and 
   ).toBe(true)
   const chat = await app.pageAt(/\/chat\/abc$/)
   await shown().toEqual([[0, 30, 150, 75]])
+  await expect.poll(() => chat.evaluate("devicePixelRatio")).toBe(1.5)
   await expect.poll(take).toContainEqual({ id: "chat", loading: true, failed: false, canGoBack: false })
   for (const location of [
     { id: "lambrek", path: `/?embed=1&doc=${DOCUMENT}` },

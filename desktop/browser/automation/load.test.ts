@@ -139,11 +139,15 @@ test("the browser panel has to appear within ten seconds, not counting the time 
   expect(await waitForBrowser({ ...base, ...replaced })).toBeUndefined()
 })
 
-test("the agent can leave a page that hangs", async () => {
+test.each([
+  ["a page that hangs is left after two seconds", "http://w.test/", 2000],
+  ["the first page of a new tab is opened at once, although the tab can't answer yet", "", 0]
+])("%s", async (_case, url, afterMs) => {
   const silent = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: () => new Promise(() => {}) })
-  const work = vi.fn(async () => {})
-  const working = withRequestTracking({ debugger: silent } as unknown as WebContents, AbortSignal.any([]), work)
+  const page = { debugger: silent, getURL: () => url } as unknown as WebContents
+  const start = Date.now()
+  const work = async () => Date.now() - start
+  const working = withRequestTracking(page, AbortSignal.any([]), work)
   await vi.advanceTimersByTimeAsync(5000)
-  expect(work).toHaveBeenCalled()
-  await working
+  expect(await working).toBe(afterMs)
 })

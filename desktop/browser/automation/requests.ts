@@ -19,7 +19,10 @@ export async function withRequestTracking<Value>(
   }
   protocol.on("message", onMessage)
   try {
-    await Promise.race([protocol.sendCommand("Network.enable"), sleep(ANSWER_MS, signal)])
+    const enabling = protocol.sendCommand("Network.enable")
+    // A new tab answers only after its first navigation has started. Fails if it is closed before.
+    if (page.getURL()) await Promise.race([enabling, sleep(ANSWER_MS, signal)])
+    else enabling.catch(() => {})
     return await work(() => waiting.size > 0)
   } finally {
     protocol.off("message", onMessage)

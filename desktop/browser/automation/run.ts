@@ -187,7 +187,7 @@ async function takeScreenshot(page: WebContents, signal: AbortSignal, site: stri
   const image = await browserOperation(page.capturePage(), signal)
   if (!isSameHost(site, page.getURL())) throw new Error("页面刚刚转到了另一个网站，没有截图。")
   if (image.isEmpty()) throw new Error("截图失败：页面现在没有显示。")
-  const width = await evaluateInWorld<number>(page, "research", "innerWidth")
+  const width = await browserOperation(evaluateInWorld<number>(page, "research", "innerWidth"), signal)
   return { image: (image.getSize().width === width ? image : image.resize({ width })).toDataURL() }
 }
 

@@ -15,10 +15,15 @@ const usedByAgentUntil = new WeakMap<WebContents, number>()
 /** Whether the agent is using the page, or has used it within the last second. */
 export const isUsedByAgent = (page: WebContents) => Date.now() <= (usedByAgentUntil.get(page) ?? 0)
 
+/**
+ * Whether an input event is a click, a tap or a key press. There are events for every movement of the mouse too. The
+ * user's keys come as "rawKeyDown" on all systems.
+ */
+export const isPress = (type: string) => /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)
+
 export function followInput(page: WebContents) {
   page.on("input-event", (_event, { type }) => {
-    if (!isUsedByAgent(page) && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type))
-      lastInputAt.set(page, Date.now())
+    if (!isUsedByAgent(page) && isPress(type)) lastInputAt.set(page, Date.now())
   })
 }
 

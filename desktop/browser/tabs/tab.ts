@@ -90,7 +90,11 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
     onChange()
   }
 
-  page.on("did-start-loading", () => updateState({ loading: true, failed: false, httpStatus: undefined }))
+  page.on("did-start-loading", () => {
+    // A frame inside the page also causes this event, and the page may itself be an error page.
+    const isNewPage = page.isLoadingMainFrame()
+    updateState({ loading: true, ...(isNewPage && { failed: false, httpStatus: undefined }) })
+  })
   // If the navigation became a download, the page still has its old address.
   page.on("did-stop-loading", () => updateState({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
   page.on("page-title-updated", (_event, title) => updateState({ title }))

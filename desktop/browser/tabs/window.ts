@@ -8,7 +8,7 @@ import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "#deskto
 import { followTyping } from "#desktop/browser/automation/input.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
-import { isUsedByAgent } from "#desktop/browser/partition/permission.ts"
+import { isPress, isUsedByAgent } from "#desktop/browser/partition/permission.ts"
 import { followOpener, isKeptFrom, releaseFromSite } from "#desktop/browser/partition/site.ts"
 import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
@@ -129,7 +129,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     tabs.set(tab.id, tab)
     stage.followFullScreen(tab.view)
     tab.page.on("input-event", (_event, { type }) => {
-      if (type !== "mouseWheel") popupCount = 0
+      if (isPress(type)) popupCount = 0
     })
     wireShortcutsAndMenu(tab, {
       window,

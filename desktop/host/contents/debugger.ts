@@ -8,11 +8,13 @@ import { logFailure } from "#desktop/host/failure.ts"
 /** Gives the program its own protocol session, so that it can't interfere with the one that this layer uses. */
 export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
   readonly #page: () => Promise<Page>
+  readonly #whenStarted: Promise<unknown>
   #session: Promise<Channel> | undefined
 
-  constructor(page: () => Promise<Page>) {
+  constructor(page: () => Promise<Page>, whenStarted: Promise<unknown>) {
     super()
     this.#page = page
+    this.#whenStarted = whenStarted
   }
 
   isAttached() {
@@ -37,6 +39,9 @@ export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
 
   async sendCommand(method: string, params?: unknown) {
     if (!this.#session) throw new Error("No target available")
-    return (await this.#session).sendAny(method, params)
+    const channel = await this.#session
+    // In Electron, the process that answers is only created with the page's first navigation.
+    await this.#whenStarted
+    return channel.sendAny(method, params)
   }
 }

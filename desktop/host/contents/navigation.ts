@@ -33,13 +33,18 @@ const errorCodes: Record<string, number> = {
 export class Navigation {
   url = ""
   title = ""
-  /** Undefined for a popup until its state is known, because it starts loading before it can be attached to. */
+  /**
+   * Whether the main frame is loading. Undefined for a popup until its state is known, because it starts loading before
+   * it can be attached to.
+   */
   loading: boolean | undefined = false
   entries: Protocol.Page.NavigationEntry[] = []
   index = -1
   /** Whether the current navigation was started by the page and not by the program. */
   isStartedByPage = false
   readonly #page: Page
+  /** The frames inside the page that are loading. */
+  readonly #loadingFrames = new Set<string>()
   #request: { id: string; url: string; status?: Protocol.Network.Response } | undefined
   #failed = false
   #reportedIcons: string[] = []
@@ -55,8 +60,11 @@ export class Navigation {
     const { channel, targetId } = page
     const isMain = (frameId?: string) => frameId === targetId
 
-    channel.on("Page.frameStartedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(true))
-    channel.on("Page.frameStoppedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(false))
+    const setLoading = (frameId: string, loading: boolean) =>
+      isMain(frameId) ? this.#setLoading(loading) : this.#setFrameLoading(frameId, loading)
+    channel.on("Page.frameStartedLoading", ({ frameId }) => setLoading(frameId, true))
+    channel.on("Page.frameStoppedLoading", ({ frameId }) => setLoading(frameId, false))
+    channel.on("Page.frameDetached", ({ frameId }) => setLoading(frameId, false))
     channel.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
       if (isMain(frameId) && disposition === "currentTab") this.isStartedByPage = true
     })
@@ -81,11 +89,18 @@ export class Navigation {
     channel.on("Network.loadingFailed", ({ requestId, errorText }) => {
       // An error status without a body is shown as an error page, but the server has answered.
       if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
-      const { description, code } = loadError(errorText, this.#request.url)
-      this.#emitInOrder("did-fail-load", createEvent(), code, description, this.#request.url, true)
-      // An embedded page doesn't report when its error page is loaded. After an abort, another load may already be
-      // running.
-      if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
+      const { url } = this.#request
+      const { description, code } = loadError(errorText, url)
+      // After an abort, the page stays, and another load may already be running.
+      const isAborted = code === errorCodes["ERR_ABORTED"]
+      if (!isAborted) this.#setAddress(toBrowserURL(url))
+      this.#emitInOrder("did-fail-load", createEvent(), code, description, url, true)
+      if (isAborted) return
+      // An embedded page doesn't always report when its error page is loaded.
+      this.#failed = true
+      this.#emitInOrder("dom-ready")
+      this.#emitInOrder("did-finish-load")
+      this.#setLoading(false)
     })
     channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#handleCommit(frame))
     channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -93,7 +108,7 @@ export class Navigation {
       this.#setAddress(url)
       this.#emitInOrder("did-navigate-in-page", createEvent(), this.url, true)
     })
-    channel.on("Page.domContentEventFired", () => this.url && this.#emitInOrder("dom-ready"))
+    channel.on("Page.domContentEventFired", () => this.url && !this.#failed && this.#emitInOrder("dom-ready"))
     channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#handleLoad())
 
     const handleTargetChange = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
@@ -108,6 +123,8 @@ export class Navigation {
       this.#load?.reject(new DestroyedError())
     })
   }
+
+  isLoading = () => this.loading === true || this.#loadingFrames.size > 0
 
   async load(url: string): Promise<void> {
     this.#load?.reject(loadError("ERR_ABORTED", url).error)
@@ -144,6 +161,7 @@ export class Navigation {
   #handleCommit(frame: Protocol.Page.Frame) {
     const status = this.#request?.id === frame.loaderId ? this.#request.status : undefined
     this.isStartedByPage = false
+    this.#loadingFrames.clear()
     this.#failed = frame.unreachableUrl !== undefined && !status
     this.#setAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""))
     if (!this.#failed)
@@ -193,7 +211,15 @@ export class Navigation {
   #setLoading(loading: boolean) {
     if (loading === this.loading) return
     this.loading = loading
-    this.#emitInOrder(loading ? "did-start-loading" : "did-stop-loading")
+    if (this.#loadingFrames.size === 0) this.#emitInOrder(loading ? "did-start-loading" : "did-stop-loading")
+  }
+
+  /** A frame inside a loaded page causes the same events. */
+  #setFrameLoading(frameId: string, loading: boolean) {
+    const wasLoading = this.isLoading()
+    if (loading) this.#loadingFrames.add(frameId)
+    else this.#loadingFrames.delete(frameId)
+    if (this.isLoading() !== wasLoading) this.#emitInOrder(loading ? "did-start-loading" : "did-stop-loading")
   }
 
   #setTitle(title: string) {

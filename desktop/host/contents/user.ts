@@ -32,7 +32,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "key":
         return owner.emit("before-input-event", createEvent(), notice.key)
       case "input":
-        if (notice.type !== "mouseWheel") viewer.onFocus(notice.type === "mouseDown")
+        if (/down$/i.test(notice.type)) viewer.onFocus(notice.type === "mouseDown")
         return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)

@@ -93,7 +93,7 @@ export type FrameNotices = {
 }
 
 export type Key = {
-  type: "keyDown"
+  type: "keyDown" | "keyUp"
   key: string
   code: string
   isAutoRepeat: boolean
@@ -121,7 +121,7 @@ export type PointerTarget = {
 /** The messages about the user's input that every page sends. */
 export type PageNotice =
   | { kind: "key"; key: Key }
-  | { kind: "input"; type: "keyDown" | "mouseDown" | "mouseWheel" }
+  | { kind: "input"; type: "rawKeyDown" | "mouseMove" | "mouseDown" | "mouseWheel" }
   | { kind: "context-menu"; pointed: PointerTarget }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "full-screen"; isEntered: boolean }

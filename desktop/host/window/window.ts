@@ -178,7 +178,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   async #waitUntilDrawn() {
     const deadline = performance.now() + drawTimeoutMs
     for (let remainingMs; (remainingMs = deadline - performance.now()) > 0; await sleep(20)) {
-      const drawn = this.webContents.mainFrame.executeJavaScript(`${pageScript("drawn")}()`).catch(() => false)
+      const drawn = this.webContents.evaluateNow(`${pageScript("drawn")}()`).catch(() => false)
       if (this.#visible && (await resultWithin(remainingMs, drawn))) return
     }
   }
@@ -199,11 +199,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   /** The frame page doesn't have the focus while one of its embedded pages has it. */
   async #isPageFocused(): Promise<boolean> {
     const page = webContents.getFocusedWebContents()
-    return (
-      page !== null &&
-      this.#contains(page) &&
-      page.mainFrame.executeJavaScript("document.hasFocus()").then(Boolean, () => false)
-    )
+    return page !== null && this.#contains(page) && page.evaluateNow("document.hasFocus()").then(Boolean, () => false)
   }
 
   /** The window has ended by itself, for example because its frame has crashed, so the close can't be prevented. */

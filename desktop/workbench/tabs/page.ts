@@ -17,7 +17,7 @@ import {
   type NativeModule,
   targetOf
 } from "#desktop/workbench/tabs/target.ts"
-import { EMBEDDED_PREFERENCES, ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES, ERROR_ABORTED, onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
 import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
@@ -82,7 +82,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   page.on("render-process-gone", fail)
   page.on("did-navigate", () => view.setVisible(true))
   page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && handleNavigation()))
-  page.on("did-finish-load", () => void adapt().catch(logPageFailure("adapt")))
+  onDocumentLoaded(page, () => void adapt().catch(logPageFailure("adapt")))
   page.on("page-title-updated", (_event, title) => {
     if (module === "review" && !state.targetID) change({ title })
   })

@@ -7,7 +7,7 @@ import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
-import { EMBEDDED_PREFERENCES } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES, onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
 import { managerAddress, managerSelection } from "#desktop/workbench/view/selection.ts"
 import { isViewAlive, stageOf } from "#desktop/workbench/view/stage.ts"
@@ -68,7 +68,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     page.on("will-navigate", (event) => guard(event, event.url))
     page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
     page.on("did-navigate-in-page", (_event, _url, isMainFrame) => isMainFrame && publishSelection())
-    page.on("did-finish-load", async () => {
+    onDocumentLoaded(page, async () => {
       await insertStyles(page, "manager").catch(logFailure("view", "failed to lay out the project manager"))
       if (!isCurrent()) return
       view.setVisible(true)

@@ -6,7 +6,7 @@ import type { ProductID, ProductSettings } from "#common/product.ts"
 import { openExternally } from "#desktop/shell/files/open.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { KnowledgeSource } from "#desktop/workbench/injected/contract.ts"
-import { EMBEDDED_PREFERENCES, ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
+import { EMBEDDED_PREFERENCES, ERROR_ABORTED, onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles, runInWorld } from "#desktop/workbench/view/inject.ts"
 import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "#desktop/workbench/view/knowledge.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
@@ -126,7 +126,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   page.on("render-process-gone", fail)
   // The page has closed itself. The app can then request a new one.
   page.once("destroyed", () => onState({ ...state, loading: false, failed: true }))
-  page.on("did-finish-load", () => void adapt().catch(logFailure("view", "failed to adapt a product's page")))
+  onDocumentLoaded(page, () => void adapt().catch(logFailure("view", "failed to adapt a product's page")))
 
   /** Must be called after each load, because style sheets and scripts are lost with the document. */
   async function adapt() {

@@ -33,12 +33,13 @@ function createView(picture = Promise.resolve("data:,")) {
     return { isEmpty: () => false, toDataURL: () => address }
   }
   const view = {
-    webContents: {
+    webContents: Object.assign(new EventEmitter(), {
       isDestroyed: () => false,
+      getURL: () => "http://a.com/",
       capturePage,
       getZoomFactor: () => zoom,
       setZoomFactor: (next: number) => void (zoom = next)
-    },
+    }),
     getVisible: () => true,
     getBounds: () => bounds,
     setBounds: (next: PageBounds) => void (bounds = next),

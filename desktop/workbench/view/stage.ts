@@ -65,6 +65,8 @@ function createStage(window: BrowserWindow) {
         if (placement?.view !== view) clear()
         placement = { region, view, onLeave }
         fitView()
+        // Electron ignores the zoom of a page that has no document yet.
+        if (!view.webContents.getURL()) view.webContents.once("did-navigate", fitView)
         attach()
         return true
       }

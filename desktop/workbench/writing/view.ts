@@ -8,6 +8,7 @@ import { recordOf } from "#common/json.ts"
 import { type ProductLocation, productURL, type ProductURLs } from "#common/product.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
+import { onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { adaptWritingPage } from "#desktop/workbench/writing-page/adapt.ts"
 import { isLambrekEmbeddedSurface, lambrekDocumentID } from "#desktop/workbench/writing-page/address.ts"
 import { createWritingSelection } from "#desktop/workbench/writing-page/selection/tracker.ts"
@@ -92,7 +93,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
         if (asksToClose(url)) close()
         else handleNavigation()
       })
-      page.on("did-finish-load", () => {
+      onDocumentLoaded(page, () => {
         handleNavigation()
         if (view.labels && view.isSurface?.()) adaptLoaded(page, view.labels)
       })

@@ -94,6 +94,50 @@ test("`net.fetch` refuses to leave redirects to the program, and only its signal
   await expect.poll(() => ended).toEqual(["/aborted"])
 })
 
+test("a page ignores its zoom and answers no debugger before its first document, and a replaced document answers no script", async () => {
+  const { main } = await sharedFixture()
+  using site = await startSite((_request, response) => response.setHeader("content-type", "text/html").end("<p>"))
+  const told = await main(async ({ window, WebContentsView }, url) => {
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    const page = view.webContents
+    const told: unknown[] = []
+    const pause = () => new Promise((resolve) => setTimeout(resolve, 300))
+    const tell = (name: string, answer: Promise<unknown>) => answer.finally(() => told.push(name)).catch(() => {})
+    page.setZoomFactor(1.5)
+    page.debugger.attach()
+    void tell("debugger", page.debugger.sendCommand("Network.enable"))
+    await pause()
+    told.push(page.getZoomFactor())
+    await page.loadURL(url)
+    void tell("script", page.mainFrame.executeJavaScript("new Promise(() => {})"))
+    await pause()
+    await page.loadURL(`${url}/next`)
+    await pause()
+    return told
+  }, site.url)
+  expect(told).toEqual([1, "debugger"])
+})
+
+test("a frame inside a loaded page causes loading events, but the main frame isn't loading", async () => {
+  const { main } = await sharedFixture()
+  using site = await startSite((_request, response) => response.setHeader("content-type", "text/html").end("<p>"))
+  const told = await main(async ({ window, WebContentsView }, url) => {
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    const page = view.webContents
+    await page.loadURL(url)
+    const told: unknown[] = []
+    page.on("did-start-loading", () => told.push("start", page.isLoadingMainFrame()))
+    const stopped = new Promise((resolve) => page.once("did-stop-loading", () => resolve(true)))
+    const frame = `Object.assign(document.createElement("iframe"), { src: "/frame" })`
+    await page.mainFrame.executeJavaScript(`void document.body.append(${frame})`)
+    await stopped
+    return told
+  }, site.url)
+  expect(told).toEqual(["start", false])
+})
+
 test("the user agent names Electron until the app removes it", async () => {
   const { main, page } = await sharedFixture()
   const userAgent = await page.evaluate<string>("navigator.userAgent")

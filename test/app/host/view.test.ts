@@ -11,7 +11,7 @@ const site = await startSite(({ url, headers }, response) => {
     return response.setHeader("content-disposition", "attachment; filename*=UTF-8''%E8%AE%BA%E6%96%87.pdf").end("%PDF")
   response.writeHead(url === "/missing" ? 404 : 200, { "content-type": "text/html", "x-frame-options": "DENY" })
   response.end(
-    `<title>Page ${url}</title><p>${headers.cookie ?? "none"}</p><a href="/link">paper</a><button onclick="window.open('/popup')">open</button>`
+    `<title>Page ${url}</title><style>p { background: white }</style><p>${headers.cookie ?? "none"}</p><a href="/link">paper</a><button onclick="window.open('/popup')">open</button>`
   )
 })
 const app = await openFixture()
@@ -61,7 +61,7 @@ test("a view keeps its zoom through its navigations", async () => {
   await expect.poll(async () => (await app.pageAt(/larger/)).evaluate("devicePixelRatio")).toBe(1.5)
 })
 
-test("a view reports its navigations: status, failure, history", async () => {
+test("a view reports its navigations: status, failure with its error page, history", async () => {
   const told = await app.main(
     async ({ webContents }, { id, url }) => {
       const page = webContents.fromId(id)!
@@ -69,12 +69,15 @@ test("a view reports its navigations: status, failure, history", async () => {
       page.on("did-navigate", (_event, _url, status) => told.push(status, page.navigationHistory.canGoBack()))
       page.on("did-fail-load", (_event, code) => told.push(code))
       await page.loadURL(`${url}/missing`)
+      for (const name of ["dom-ready", "did-finish-load"] as const)
+        page.on(name as "dom-ready", () => told.push(name, page.getURL() === `${url}/broken`))
       await page.loadURL(`${url}/broken`).catch((error) => told.push(error.code, page.isLoading()))
       return told
     },
     { id: await show("/first"), url: site.url }
   )
-  expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE", false])
+  const errorPage = ["dom-ready", true, "did-finish-load", true]
+  expect(told).toEqual(["Page /first", false, 404, true, -324, ...errorPage, "ERR_EMPTY_RESPONSE", false])
 })
 
 test("closing a view removes the keyboard focus only if the view had it, and then no page has it", async () => {
@@ -174,7 +177,8 @@ test("scripts in isolated worlds, inserted styles, screenshots, the debugger and
       await netLog.startLogging(log)
       await page.executeJavaScript(`fetch("/asked?key=secret").then((answer) => answer.text())`)
       await page.executeJavaScriptInIsolatedWorld(7, [{ code: "var mark = 1" }])
-      await page.insertCSS("p { color: rgb(1, 2, 3) }")
+      // Without "!important", the page's own styles win.
+      await page.insertCSS("p { color: rgb(1, 2, 3); background: rgb(1, 2, 3) }")
       page.debugger.attach()
       const { root } = await page.debugger.sendCommand("DOM.getDocument")
       page.debugger.detach()
@@ -183,12 +187,13 @@ test("scripts in isolated worlds, inserted styles, screenshots, the debugger and
       return [
         await page.executeJavaScriptInIsolatedWorld(7, [{ code: "mark" }]),
         await page.executeJavaScript(`typeof mark + getComputedStyle(document.querySelector("p")).color`),
+        await page.executeJavaScript(`getComputedStyle(document.querySelector("p")).backgroundColor`),
         root.nodeName,
         picture.resize({ width: 40 }).getSize()
       ]
     },
     { id: await show("/tools"), log }
   )
-  expect(told).toEqual([1, "undefinedrgb(1, 2, 3)", "#document", { width: 40, height: 30 }])
+  expect(told).toEqual([1, "undefinedrgb(1, 2, 3)", "rgb(255, 255, 255)", "#document", { width: 40, height: 30 }])
   expect(await readFile(log, "utf8")).toContain(`"url":"${site.url}/asked","statusCode":200`)
 })

@@ -41,10 +41,11 @@ export default function watch(toMain: (text: string) => void) {
     { passive: true }
   )
 
-  // Typing and scrolling are reported at most once a second, because reports cost time. The "focus" event isn't used,
-  // because the protocol can make several pages believe that they have the focus.
+  // Typing, scrolling and moving the mouse are reported at most once a second, because reports cost time. The "focus"
+  // event isn't used, because the protocol can make several pages believe that they have the focus.
   const inputs = [
-    ["keydown", "keyDown", 1000],
+    ["keydown", "rawKeyDown", 1000],
+    ["mousemove", "mouseMove", 1000],
     ["mousedown", "mouseDown", 0],
     ["wheel", "mouseWheel", 1000]
   ] as const

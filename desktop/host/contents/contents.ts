@@ -8,7 +8,8 @@ import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import { Debugger } from "#desktop/host/contents/debugger.ts"
 import { IpcMain } from "#desktop/host/contents/ipc.ts"
 import { type OpenedPage, openPage, type Popup, type Preferences } from "#desktop/host/contents/open.ts"
-import { pageScript } from "#desktop/host/contents/page.ts"
+import { type Page, pageScript } from "#desktop/host/contents/page.ts"
+import { drawUnseen } from "#desktop/host/contents/unseen.ts"
 import { watchKeys } from "#desktop/host/contents/user.ts"
 import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/electron-like.ts"
 import { DestroyedError, logFailure, resultWithin, throwOnAccess } from "#desktop/host/failure.ts"
@@ -36,6 +37,9 @@ export const contentsEvents = new EventEmitter<{
   created: [WebContents]
   crashed: [WebContents, Electron.RenderProcessGoneDetails]
 }>()
+
+/** A page that hangs doesn't answer. */
+const focusTimeoutMs = 2000
 
 const allContents = new Map<number, WebContents>()
 let count = 0
@@ -70,7 +74,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   readonly debugger = new Debugger(async () => (await this.#opening.promise).page)
   #opened: OpenedPage | undefined
   #frame: Frame | undefined
-  #origin: Electron.Point = { x: 0, y: 0 }
+  /** The page's place in its window, which it fills without a size. */
+  #bounds: Electron.Point & Partial<Electron.Size> = { x: 0, y: 0 }
   #zoom = 1
   #userAgent: string | undefined
   #openHandler: OpenHandler | undefined
@@ -118,6 +123,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   isCrashed = () => this.#opened?.health.state === "crashed"
   isDestroyed = () => this.#hasEnded
   isFocused = () => focusedContents === this
+  /** Whether the browser has given the focus to the page. Returns false if the program only emulates it. */
+  async hasFocus() {
+    if (!this.#opened || this.debugger.emulatesFocus) return false
+    const answer = this.#opened.page.channel.evaluate<boolean>("document.hasFocus()").catch(() => false)
+    return (await resultWithin(focusTimeoutMs, answer)) ?? false
+  }
   containsFrame = (frameId: string) => this.#opened?.page.containsFrame(frameId) ?? false
   /** Returns the redirects that have led to a document or file, as far as they are known. */
   redirectsTo = (url: string) => this.#opened?.requests.redirectsTo(url)
@@ -191,6 +202,11 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.#runWhenOpened("zoom", ({ page }) => page.frame.call("zoom", this.id, factor))
   }
 
+  /** Without throttling, the page and its window are drawn even if the user can't see them. */
+  setBackgroundThrottling(allowed: boolean) {
+    this.#runWhenOpened("draw an unseen window", ({ page }) => drawUnseen(page, !allowed))
+  }
+
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent
     this.#runWhenOpened("set the user agent", ({ page }) =>
@@ -230,11 +246,19 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   async capturePage(area?: Electron.Rectangle) {
-    const { channel } = (await this.#opening.promise).page
-    // The browser doesn't answer for a page that isn't drawn.
-    const shot = await resultWithin(3000, channel.send("Page.captureScreenshot", { format: "png" }))
-    const image = nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
+    const { page } = await this.#opening.promise
+    const { windowState } = await page.frame.getBounds()
+    const image = windowState === "minimized" ? await this.#captureUnseen(page) : await captureDrawn(page)
     return area ? image.crop(area) : image
+  }
+
+  /** The browser only has a picture of the whole window while that is minimized. */
+  async #captureUnseen({ frame }: Page) {
+    const { width: frameWidth } = await frame.call("measure")
+    const { data } = await frame.channel.send("Page.captureScreenshot", { format: "png", fromSurface: false })
+    const image = nativeImage.createFromBuffer(Buffer.from(data, "base64")).resize({ width: frameWidth })
+    const { x, y, width, height } = this.#bounds
+    return width && height ? image.crop({ x, y, width, height }) : image
   }
 
   copyImageAt(x: number, y: number) {
@@ -286,8 +310,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   /** Places the page in a window. It stays in the first one. */
-  moveInto(frame: Frame, origin = this.#origin, popup?: Popup) {
-    this.#origin = origin
+  moveInto(frame: Frame, bounds = this.#bounds, popup?: Popup) {
+    this.#bounds = bounds
     if (this.#frame || this.isDestroyed()) return
     this.#frame = frame
     const ifForThisPage =
@@ -307,7 +331,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.once("destroyed", () => frame.off("popup", onPopup).off("permission", onPermission).off("close", onClose))
 
     openPage(this, frame, popup, {
-      placement: () => ({ ...this.#origin, zoom: this.#zoom }),
+      placement: () => ({ x: this.#bounds.x, y: this.#bounds.y, zoom: this.#zoom }),
       onFocus: (wasClicked) => {
         if (wasClicked) focusCount++
         focusedContents = allContents.get(this.id)
@@ -346,6 +370,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   #runWhenOpened(action: string, work: (opened: OpenedPage) => unknown): void {
     this.#opening.promise.then(work).catch(logFailure(action))
   }
+}
+
+/** The browser doesn't answer for a page that isn't drawn. */
+async function captureDrawn({ channel }: Page) {
+  const shot = await resultWithin(3000, channel.send("Page.captureScreenshot", { format: "png" }))
+  return nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
 }
 
 /** Frames inside a page aren't exposed. */

@@ -29,7 +29,7 @@ let lastLanguage = languageOf(navigator.language)
 
 export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: []; ended: []; vacated: [] }> {
   readonly channel: Channel
-  readonly #targetId: string
+  readonly targetId: string
   readonly #windowId: number
   readonly #getBounds: GetBounds
   readonly #revealed = Promise.withResolvers<void>()
@@ -80,7 +80,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
     super()
     this.setMaxListeners(0)
     this.channel = channel
-    this.#targetId = targetId
+    this.targetId = targetId
     this.#windowId = windowId
     this.#getBounds = getBounds
     if (!canHide) this.#revealed.resolve()
@@ -164,7 +164,7 @@ export class Frame extends EventEmitter<FrameNotices & { answered: []; leaving: 
   close() {
     frames.delete(this)
     this.emit("vacated")
-    browser.root.send("Target.closeTarget", { targetId: this.#targetId }).catch(logFailure("close a window"))
+    browser.root.send("Target.closeTarget", { targetId: this.targetId }).catch(logFailure("close a window"))
   }
 
   async #connect() {

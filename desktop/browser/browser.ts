@@ -21,7 +21,7 @@ interface ResearchBrowsersInput {
   runtime: Promise<DesktopRuntime>
   agent: {
     /** Assigns a command of the agent to the window that shows its conversation. */
-    claim(window: BrowserWindow, requestID: string): boolean
+    claim(window: BrowserWindow, requestID: string): Promise<boolean>
     /** The address that the agent will open in the window. */
     opening(window: BrowserWindow): string | undefined
   }

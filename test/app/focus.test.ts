@@ -2,6 +2,7 @@
 // and which has the focus.
 
 import { afterAll, expect, test } from "vitest"
+import { ask } from "#test/app/shell/bridge.ts"
 import { page as html, openResearchSite } from "#test/cloud/research-site.ts"
 import type { Desk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
@@ -55,6 +56,21 @@ test("the agent opens the research browser and clicks in it while the window is 
   expect(await browse(click)).toContain("选项")
   expect(await browse({ action: "screenshot" })).not.toContain("失败")
   await expect.poll(() => desk.page.evaluate("document.hidden")).toBe(true)
+  await setWindowState(desk, "normal")
+})
+
+test("of two windows with the same conversation, the agent opens the browser in the one that isn't minimized", async () => {
+  const desk = await sharedDesk()
+  const { app, page } = desk
+  const browse = await startConversation(desk)
+  const [session] = (await desk.client.session.list()).data
+  await ask(page, "openSessionWindow", `/server/bG9jYWw/session/${session!.id}`)
+  const second = await app.windowAt(1)
+  await second.getByText("你好！", { exact: true }).waitFor()
+  await setWindowState(desk, "minimized")
+  expect(await browse({ action: "open" })).toContain("笔记")
+  const address = (window: typeof page) => window.getByLabel("网址或文献关键词").count()
+  expect([await address(page), await address(second)]).toEqual([0, 1])
   await setWindowState(desk, "normal")
 })
 

@@ -32,7 +32,6 @@ const MAX_ENTRIES = 32
 const LIFETIME_MS = 120_000
 const CLAIM_MS = 15_000
 const POLL_MS = 50
-const HEAD_START_MS = 500
 
 /**
  * Starts the bridge in the background. If this fails, the agent has no browser tool, and a question whose token is
@@ -40,8 +39,6 @@ const HEAD_START_MS = 500
  */
 export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>, renewToken: RenewToken) {
   let bridge: BrowserBridge | undefined
-  /** The window in which the agent has worked last. */
-  let lastWindow: Electron.BrowserWindow | undefined
   const started = createBrowserBridge(run, renewToken).then(
     (created) => void (bridge = created),
     logFailure("research-browser", "failed to start the bridge")
@@ -51,13 +48,7 @@ export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>, rene
     /** The environment variables for the agent server. Empty until the bridge has started. */
     environment: (): Record<string, string> =>
       bridge ? { QUORVEL_BROWSER_URL: bridge.endpoint, QUORVEL_BROWSER_TOKEN: bridge.token } : {},
-    /** A minimized window waits, so that one which the user can see comes first, unless the agent has begun there. */
-    async claim(window: Electron.BrowserWindow, id: string) {
-      if (window !== lastWindow && window.isMinimized()) await sleep(HEAD_START_MS)
-      const isClaimed = bridge?.claim(window, id) ?? false
-      if (isClaimed) lastWindow = window
-      return isClaimed
-    },
+    claim: (window: Electron.BrowserWindow, id: string) => bridge?.claim(window, id) ?? false,
     opening: (window: Electron.BrowserWindow) => bridge?.opening(window),
     close: () => bridge?.close()
   }

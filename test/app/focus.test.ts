@@ -54,7 +54,7 @@ test("the agent opens the research browser and clicks in it while the window is 
   expect(opened).toContain("笔记")
   const click = { action: "click", ref: menuIn(opened) }
   expect(await browse(click)).toContain("选项")
-  expect(await browse({ action: "screenshot" })).not.toContain("失败")
+  expect(await browse({ action: "screenshot" })).toContain("截图的像素")
   await expect.poll(() => desk.page.evaluate("document.hidden")).toBe(true)
   await setWindowState(desk, "normal")
 })

@@ -8,7 +8,7 @@ import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import { Debugger } from "#desktop/host/contents/debugger.ts"
 import { IpcMain } from "#desktop/host/contents/ipc.ts"
 import { type OpenedPage, openPage, type Popup, type Preferences } from "#desktop/host/contents/open.ts"
-import { type Page, pageScript } from "#desktop/host/contents/page.ts"
+import { pageScript } from "#desktop/host/contents/page.ts"
 import { drawUnseen } from "#desktop/host/contents/unseen.ts"
 import { watchKeys } from "#desktop/host/contents/user.ts"
 import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/electron-like.ts"
@@ -40,6 +40,8 @@ export const contentsEvents = new EventEmitter<{
 
 /** A page that hangs doesn't answer. */
 const focusTimeoutMs = 2000
+const captureTimeoutMs = 500
+const maxCaptures = 8
 
 const allContents = new Map<number, WebContents>()
 let count = 0
@@ -74,8 +76,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   readonly debugger = new Debugger(async () => (await this.#opening.promise).page)
   #opened: OpenedPage | undefined
   #frame: Frame | undefined
-  /** The page's place in its window, which it fills without a size. */
-  #bounds: Electron.Point & Partial<Electron.Size> = { x: 0, y: 0 }
+  #origin: Electron.Point = { x: 0, y: 0 }
   #zoom = 1
   #userAgent: string | undefined
   #openHandler: OpenHandler | undefined
@@ -246,19 +247,17 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   async capturePage(area?: Electron.Rectangle) {
-    const { page } = await this.#opening.promise
-    const { windowState } = await page.frame.getBounds()
-    const image = windowState === "minimized" ? await this.#captureUnseen(page) : await captureDrawn(page)
+    const { channel } = (await this.#opening.promise).page
+    const shots: Promise<{ data: string }>[] = []
+    let shot: { data: string } | undefined
+    // In an unseen window, the browser answers a request only when it gets another one. It never answers for a page that
+    // isn't drawn.
+    while (!shot && shots.length < maxCaptures) {
+      shots.push(channel.send("Page.captureScreenshot", { format: "png" }))
+      shot = await resultWithin(captureTimeoutMs, Promise.race(shots))
+    }
+    const image = nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
     return area ? image.crop(area) : image
-  }
-
-  /** The browser only has a picture of the whole window while that is minimized. */
-  async #captureUnseen({ frame }: Page) {
-    const { width: frameWidth } = await frame.call("measure")
-    const { data } = await frame.channel.send("Page.captureScreenshot", { format: "png", fromSurface: false })
-    const image = nativeImage.createFromBuffer(Buffer.from(data, "base64")).resize({ width: frameWidth })
-    const { x, y, width, height } = this.#bounds
-    return width && height ? image.crop({ x, y, width, height }) : image
   }
 
   copyImageAt(x: number, y: number) {
@@ -310,8 +309,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   }
 
   /** Places the page in a window. It stays in the first one. */
-  moveInto(frame: Frame, bounds = this.#bounds, popup?: Popup) {
-    this.#bounds = bounds
+  moveInto(frame: Frame, origin = this.#origin, popup?: Popup) {
+    this.#origin = origin
     if (this.#frame || this.isDestroyed()) return
     this.#frame = frame
     const ifForThisPage =
@@ -331,7 +330,7 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.once("destroyed", () => frame.off("popup", onPopup).off("permission", onPermission).off("close", onClose))
 
     openPage(this, frame, popup, {
-      placement: () => ({ x: this.#bounds.x, y: this.#bounds.y, zoom: this.#zoom }),
+      placement: () => ({ ...this.#origin, zoom: this.#zoom }),
       onFocus: (wasClicked) => {
         if (wasClicked) focusCount++
         focusedContents = allContents.get(this.id)
@@ -370,12 +369,6 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   #runWhenOpened(action: string, work: (opened: OpenedPage) => unknown): void {
     this.#opening.promise.then(work).catch(logFailure(action))
   }
-}
-
-/** The browser doesn't answer for a page that isn't drawn. */
-async function captureDrawn({ channel }: Page) {
-  const shot = await resultWithin(3000, channel.send("Page.captureScreenshot", { format: "png" }))
-  return nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
 }
 
 /** Frames inside a page aren't exposed. */

@@ -25,6 +25,8 @@ export interface DeskOptions {
   env?: NodeJS.ProcessEnv
   /** See `openWindow`. */
   switches?: string[]
+  /** See `openWindow`. */
+  hasRealFocus?: boolean
   /** Starts signed out, at the welcome screen. */
   signedOut?: boolean
   /** Pretends that the app was installed when it had only the classic design, so that it offers to go back to it. */
@@ -49,6 +51,7 @@ export async function openDesk({
   files = {},
   env,
   switches = [],
+  hasRealFocus = false,
   signedOut = false,
   upgraded = false,
   cloud
@@ -62,7 +65,8 @@ export async function openDesk({
   const settings = config && { KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model.url), ...config }) }
 
   const userData = join(home, "user-data")
-  const start = () => openWindow({ home, userData, switches, env: { ...settings, ...cloud?.env, ...env } })
+  const start = () =>
+    openWindow({ home, userData, switches, hasRealFocus, env: { ...settings, ...cloud?.env, ...env } })
 
   async function connect(app: AppWindow) {
     const { url, ...credentials } = await ask(app.page, "awaitInitialization")

@@ -27,6 +27,11 @@ export type WindowOptions = {
   home?: string
   /** The user data folder. By default inside the home folder. */
   userData?: string
+  /**
+   * Leaves the pages their real focus and visibility. By default, each believes that it is visible and has the focus,
+   * also in a minimized window.
+   */
+  hasRealFocus?: boolean
   /** Matches the address of the app's own page. */
   address?: RegExp
 }
@@ -43,16 +48,19 @@ const startLimitMs = 120_000
 const stepLimitMs = 60_000
 
 export async function openWindow(options: WindowOptions = {}) {
-  return openStarted(await startApp(options), options.address ?? appPages)
+  return openStarted(await startApp(options), options)
 }
 
 /** Returns the window of the app after it has relaunched itself. Call this before the click that relaunches it. */
 export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
   const { home, userData } = earlier
-  return openStarted({ ...(await controlRelaunched(earlier, userData)), home, userData }, appPages)
+  return openStarted({ ...(await controlRelaunched(earlier, userData)), home, userData }, {})
 }
 
-async function openStarted(app: Launched & { home: string; userData: string }, address: RegExp) {
+async function openStarted(
+  app: Launched & { home: string; userData: string },
+  { address = appPages, hasRealFocus }: Pick<WindowOptions, "address" | "hasRealFocus">
+) {
   let transport: Transport | undefined
   let closing: Promise<Ending> | undefined
   /** Quits the app and returns how it ended. After a minute, the processes that remain are killed. */
@@ -63,7 +71,7 @@ async function openStarted(app: Launched & { home: string; userData: string }, a
 
   try {
     const endpoint = () => /DevTools listening on (ws:\S+)\s/.exec(app.output())?.[1]
-    transport = await connect(await app.until("the debugging port", startLimitMs, endpoint))
+    transport = await connect(await app.until("the debugging port", startLimitMs, endpoint), { hasRealFocus })
     const driver = await drive(app, transport, address)
     const { home, userData, pid, output, errorOutput, ended, signal } = app
     return {

@@ -6,6 +6,7 @@ import { app, type BrowserWindow, type WebContents } from "electron"
 import type { BROWSER_REQUESTS, VerificationReading } from "#common/bridge/browser.ts"
 import { removeSync } from "#common/node/file-in-use.ts"
 import { HOME_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { letSeenWindowsBegin } from "#desktop/browser/automation/unseen.ts"
 import { readVerification } from "#desktop/browser/automation/verification.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
 import { createResearchPartitions } from "#desktop/browser/partition/partition.ts"
@@ -101,7 +102,10 @@ export function createResearchBrowsers({ runtime, agent }: ResearchBrowsersInput
       for (const browser of windows.values()) if (browser.scope() === scope) browser.end()
       await partitions.clear(scope, environment)
     },
-    "quorvel.browser.claim": ({ window }, requestID) => agent.claim(window, requestID),
+    "quorvel.browser.claim": async ({ window }, requestID) => {
+      await letSeenWindowsBegin(window)
+      return agent.claim(window, requestID)
+    },
     "quorvel.browser.setDownloadPath": serve((browser, directory) => browser.setDirectory(directory)),
     "quorvel.browser.openDownload": serve(async (browser, path) => {
       const file = downloadAt(browser, path)

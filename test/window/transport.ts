@@ -26,7 +26,7 @@ export type Transport = {
 /** Far above the message ids of Playwright, which count up from 1. */
 const firstOwnId = 2 ** 30
 
-export async function connect(endpoint: string): Promise<Transport> {
+export async function connect(endpoint: string, { hasRealFocus = false } = {}): Promise<Transport> {
   const socket = new WebSocket(endpoint, { perMessageDeflate: false, maxPayload: 0 })
   await once(socket, "open")
   const attachedIds = new Set<string>()
@@ -45,6 +45,8 @@ export async function connect(endpoint: string): Promise<Transport> {
       if (method === "Target.setAutoAttach" && !sessionId) sendInstead("Target.setDiscoverTargets", { discover: true })
       else if (method === "Target.setAutoAttach")
         sendInstead(method, { ...params, filter: [{ type: "iframe" }, { type: "worker" }] })
+      // Playwright makes every page believe that it is visible and has the focus.
+      else if (method === "Emulation.setFocusEmulationEnabled" && hasRealFocus) sendInstead("Page.enable", {})
       // By default, the browser keeps all response bodies for a debugger, and reports posted data of several megabytes.
       else if (method === "Network.enable")
         sendInstead(method, { ...params, maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1e6 })

@@ -1,25 +1,16 @@
 // Sends mouse events for the agent, through the DevTools protocol. Pages can't distinguish them from those of the user.
 // Key events are not sent, because they would go to the page in which the user is typing.
 
-import { type WebContents, webContents } from "electron"
+import { BrowserWindow, type WebContents } from "electron"
 import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
 import { sleep } from "#desktop/browser/automation/wait.ts"
 import { withAgentInput } from "#desktop/browser/partition/permission.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
+import { stageOf } from "#desktop/workbench/view/stage.ts"
 
 type Send = WebContents["debugger"]["sendCommand"]
 
 const STEP_MS = 8
-
-/** The user counts as typing for this long after a key press. */
-const TYPING_MS = 10_000
-const lastTypedAt = new WeakMap<WebContents, number>()
-
-export function followTyping(page: WebContents) {
-  page.on("input-event", (_event, { type }) => {
-    if (/keydown$/i.test(type)) lastTypedAt.set(page, Date.now())
-  })
-}
 
 export const clickAt = (page: WebContents, point: Point) =>
   withInput(page, async (send) => {
@@ -62,16 +53,12 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
     }
   })
 
-/**
- * A mouse press also moves the keyboard focus to the page. It is moved back if the user is typing elsewhere, and only
- * then, because menus in the page close when it loses the focus.
- */
+/** A mouse press also moves the keyboard focus to the page, and so can what the page does at the release. */
 async function press(page: WebContents, send: Send, point: Point, thenRelease: () => Promise<unknown>) {
-  const focusedPage = webContents.getFocusedWebContents()
-  await sendMouse(send, "mousePressed", point)
+  const stage = stageOf(BrowserWindow.fromWebContents(page)!)
+  await stage.pressForAgent(() => sendMouse(send, "mousePressed", point))
   await thenRelease()
-  if (focusedPage && focusedPage !== page && Date.now() - (lastTypedAt.get(focusedPage) ?? 0) < TYPING_MS)
-    focusedPage.focus()
+  stage.returnFocus()
 }
 
 async function moveAlong(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {

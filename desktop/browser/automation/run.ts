@@ -6,6 +6,7 @@ import { downloadBrowserFile } from "#desktop/browser/automation/download.ts"
 import { type DownloadAccess, openBrowserPage, waitForLoad } from "#desktop/browser/automation/load.ts"
 import { isSameHost, type ReadOptions, readPage, STALE_REF } from "#desktop/browser/automation/reading.ts"
 import { withRequestTracking } from "#desktop/browser/automation/requests.ts"
+import { wakePage, withDrawnWindow } from "#desktop/browser/automation/unseen.ts"
 import { waitVerification } from "#desktop/browser/automation/verification.ts"
 import { browserOperation, sleep, waitForBrowser } from "#desktop/browser/automation/wait.ts"
 import type { BrowserCommand } from "#desktop/browser/bridge/command.ts"
@@ -44,22 +45,27 @@ const POLL_MS = 50
 /** Waits until the research browser of the window is visible, and runs a command in it. */
 export const createCommandRunner =
   (browsers: () => Pick<ResearchBrowsers, "of">) =>
-  async (window: BrowserWindow, command: BrowserCommand, signal: AbortSignal): Promise<BrowserResult> => {
-    const current = () => browsers().of(window)
-    const browser = await waitForBrowser({
-      current,
-      visible: ({ shownPage }) => shownPage() !== undefined,
-      occluded: () => current()?.isCovered() ?? false,
-      destroyed: () => window.isDestroyed(),
-      signal
+  (window: BrowserWindow, command: BrowserCommand, signal: AbortSignal): Promise<BrowserResult> =>
+    withDrawnWindow(window, async () => {
+      const current = () => browsers().of(window)
+      const browser = await waitForBrowser({
+        current,
+        visible: ({ shownPage }) => shownPage() !== undefined,
+        occluded: () => current()?.isCovered() ?? false,
+        destroyed: () => window.isDestroyed(),
+        signal
+      })
+      function visiblePage() {
+        const page = browser?.shownPage()
+        if (page) wakePage(window, page)
+        return page
+      }
+      const page = visiblePage()
+      if (!browser || !page) throw new Error("请先打开右侧研究浏览器")
+      const result = await runBrowserAction({ page, signal, visiblePage, downloads: browser.downloads() }, command)
+      const { httpStatus, url } = browser.state()
+      return httpStatus === undefined ? result : { ...result, output: failureReport(httpStatus, url, result.output) }
     })
-    const page = browser?.shownPage()
-    if (!browser || !page) throw new Error("请先打开右侧研究浏览器")
-    const { shownPage: visiblePage, downloads } = browser
-    const result = await runBrowserAction({ page, signal, visiblePage, downloads: downloads() }, command)
-    const { httpStatus, url } = browser.state()
-    return httpStatus === undefined ? result : { ...result, output: failureReport(httpStatus, url, result.output) }
-  }
 
 /**
  * Reads the page or element of an action for smart approval. Returns undefined if the tabs belong to another

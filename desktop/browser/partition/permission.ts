@@ -3,6 +3,7 @@
 import type { Session, WebContents } from "electron"
 import { RESEARCH_SITES } from "#common/research-sites.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { isPress } from "#desktop/workbench/view/stage.ts"
 
 const ALLOWED = ["clipboard-sanitized-write", "fullscreen"]
 /** The clipboard may contain a password, so a page can read it only for this long after an input by the user. */
@@ -13,13 +14,7 @@ const lastInputAt = new WeakMap<WebContents, number>()
 const usedByAgentUntil = new WeakMap<WebContents, number>()
 
 /** Whether the agent is using the page, or has used it within the last second. */
-export const isUsedByAgent = (page: WebContents) => Date.now() <= (usedByAgentUntil.get(page) ?? 0)
-
-/**
- * Whether an input event is a click, a tap or a key press. There are events for every movement of the mouse too. The
- * user's keys come as "rawKeyDown" on all systems.
- */
-export const isPress = (type: string) => /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)
+const isUsedByAgent = (page: WebContents) => Date.now() <= (usedByAgentUntil.get(page) ?? 0)
 
 export function followInput(page: WebContents) {
   page.on("input-event", (_event, { type }) => {

@@ -5,17 +5,15 @@ import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { researchStartURL } from "#common/product.ts"
 import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "#desktop/browser/address.ts"
-import { followTyping } from "#desktop/browser/automation/input.ts"
 import { createDownloads } from "#desktop/browser/downloads/downloads.ts"
 import type { DownloadFolders } from "#desktop/browser/downloads/folder.ts"
-import { isPress, isUsedByAgent } from "#desktop/browser/partition/permission.ts"
 import { followOpener, isKeptFrom, releaseFromSite } from "#desktop/browser/partition/site.ts"
 import { wireShortcutsAndMenu } from "#desktop/browser/tabs/shortcuts-and-menu.ts"
 import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tabs/tab.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { nativeLocale } from "#desktop/shell/native-text.ts"
 import { parseBounds } from "#desktop/workbench/view/bounds.ts"
-import { stageOf } from "#desktop/workbench/view/stage.ts"
+import { isPress, stageOf } from "#desktop/workbench/view/stage.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
 
@@ -64,8 +62,6 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   let isPushDue = false
   /** The number of popups since the last input of the user or the agent. */
   let popupCount = 0
-
-  followTyping(window.webContents)
 
   const activeTab = () => tabs.get(activeID)
 
@@ -133,16 +129,19 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     })
     wireShortcutsAndMenu(tab, {
       window,
-      open: (address) => open(address).page.focus(),
+      open(address) {
+        open(address)
+        stage.focus()
+      },
       close: () => close(activeID),
       openEmpty() {
         stage.leaveFullScreen()
-        window.webContents.focus()
+        stage.focusPage()
         pushEvent(window, "quorvel.browser.subscribeNewTab", null)
       },
       leave() {
         stage.leaveFullScreen()
-        window.webContents.focus()
+        stage.focusPage()
         pushEvent(window, "onMenuCommand", "input.focus")
       }
     })
@@ -167,13 +166,11 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   ) {
     const popup = addTab({ address, page }, opener)
     followOpener(popup.page, opener.page)
-    // A click of the agent also focuses the page. The popup must not take the focus then, because the user may be
-    // typing.
-    const hadFocus = opener.page.isFocused() && !isUsedByAgent(opener.page)
+    const hadFocus = stage.holds(opener.view) && stage.hasFocus()
     setImmediate(() => {
       if (!tabs.has(popup.id)) return
       activate(popup)
-      if (hadFocus) popup.page.focus()
+      if (hadFocus && isShown()) stage.focus()
       if (!page) popup.load(address, popupRequest(details))
     })
     return popup.page
@@ -201,7 +198,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (id !== activeID) sendState()
     else if (next) activate(next, isVisible)
     else open(researchStartURL(nativeLocale()), isVisible)
-    if (hadFocus) activeTab()?.page.focus()
+    if (hadFocus) stage.focus()
     if (opener && signIns.has(tab)) setTimeout(reloadOpener, RELOAD_MS, opener)
     tab.end()
   }

@@ -9,6 +9,7 @@ import { Debugger } from "#desktop/host/contents/debugger.ts"
 import { IpcMain } from "#desktop/host/contents/ipc.ts"
 import { type OpenedPage, openPage, type Popup, type Preferences } from "#desktop/host/contents/open.ts"
 import { pageScript } from "#desktop/host/contents/page.ts"
+import { drawUnseen } from "#desktop/host/contents/unseen.ts"
 import { watchKeys } from "#desktop/host/contents/user.ts"
 import { createEvent, emitAndCheckPrevented, type Like } from "#desktop/host/electron-like.ts"
 import { DestroyedError, logFailure, resultWithin, throwOnAccess } from "#desktop/host/failure.ts"
@@ -36,6 +37,11 @@ export const contentsEvents = new EventEmitter<{
   created: [WebContents]
   crashed: [WebContents, Electron.RenderProcessGoneDetails]
 }>()
+
+/** A page that hangs doesn't answer. */
+const focusTimeoutMs = 2000
+const captureTimeoutMs = 500
+const maxCaptures = 8
 
 const allContents = new Map<number, WebContents>()
 let count = 0
@@ -120,6 +126,12 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   isCrashed = () => this.#opened?.health.state === "crashed"
   isDestroyed = () => this.#hasEnded
   isFocused = () => focusedContents === this
+  /** Whether the browser has given the focus to the page. Returns false if the program only emulates it. */
+  async hasFocus() {
+    if (!this.#opened || this.debugger.emulatesFocus) return false
+    const answer = this.#opened.page.channel.evaluate<boolean>("document.hasFocus()").catch(() => false)
+    return (await resultWithin(focusTimeoutMs, answer)) ?? false
+  }
   containsFrame = (frameId: string) => this.#opened?.page.containsFrame(frameId) ?? false
   /** Returns the redirects that have led to a document or file, as far as they are known. */
   redirectsTo = (url: string) => this.#opened?.requests.redirectsTo(url)
@@ -200,6 +212,11 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     this.#runWhenOpened("zoom", ({ page }) => page.frame.call("zoom", this.id, factor))
   }
 
+  /** Without throttling, the page and its window are drawn even if the user can't see them. */
+  setBackgroundThrottling(allowed: boolean) {
+    this.#runWhenOpened("draw an unseen window", ({ page }) => drawUnseen(page, !allowed))
+  }
+
   setUserAgent(userAgent: string) {
     this.#userAgent = userAgent
     this.#runWhenOpened("set the user agent", ({ page }) =>
@@ -252,8 +269,14 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   async capturePage(area?: Electron.Rectangle) {
     const { channel } = (await this.#opening.promise).page
-    // The browser doesn't answer for a page that isn't drawn.
-    const shot = await resultWithin(3000, channel.send("Page.captureScreenshot", { format: "png" }))
+    const shots: Promise<{ data: string }>[] = []
+    let shot: { data: string } | undefined
+    // In an unseen window, the browser answers a request only when it gets another one. It never answers for a page that
+    // isn't drawn.
+    while (!shot && shots.length < maxCaptures) {
+      shots.push(channel.send("Page.captureScreenshot", { format: "png" }))
+      shot = await resultWithin(captureTimeoutMs, Promise.race(shots))
+    }
     const image = nativeImage.createFromBuffer(Buffer.from(shot?.data ?? "", "base64"))
     return area ? image.crop(area) : image
   }

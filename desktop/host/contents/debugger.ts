@@ -3,13 +3,18 @@ import { browser } from "#desktop/host/browser/browser.ts"
 import type { Channel } from "#desktop/host/browser/channel.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { createEvent, type Like } from "#desktop/host/electron-like.ts"
-import { logFailure } from "#desktop/host/failure.ts"
+import { logFailure, resultWithin } from "#desktop/host/failure.ts"
+
+/** A page that hangs reports nothing. */
+const reportTimeoutMs = 1000
 
 /** Gives the program its own protocol session, so that it can't interfere with the one that this layer uses. */
 export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
   readonly #page: () => Promise<Page>
   readonly #whenStarted: Promise<unknown>
   #session: Promise<Channel> | undefined
+  /** Whether the program makes the page believe that it has the focus, so that the page can't tell. */
+  emulatesFocus = false
 
   constructor(page: () => Promise<Page>, whenStarted: Promise<unknown>) {
     super()
@@ -34,14 +39,30 @@ export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
     if (!this.#session) return
     this.#session.then((channel) => browser.detach(channel)).catch(logFailure("detach the debugger"))
     this.#session = undefined
+    this.emulatesFocus = false
     this.emit("detach", createEvent(), "target closed")
   }
 
-  async sendCommand(method: string, params?: unknown) {
+  async sendCommand(method: string, params?: Record<string, unknown>) {
     if (!this.#session) throw new Error("No target available")
+    const isEmulation = method === "Emulation.setFocusEmulationEnabled"
+    if (isEmulation) this.emulatesFocus = true
     const channel = await this.#session
     // In Electron, the process that answers is only created with the page's first navigation.
     await this.#whenStarted
-    return channel.sendAny(method, params)
+    const answer = await channel.sendAny(method, params)
+    const page = await this.#page()
+    if (isEmulation) {
+      this.emulatesFocus = params?.["enabled"] === true
+      // The page hasn't reported what has happened to its focus meanwhile.
+      page.frame.emit("changed")
+    }
+    // Electron emits "input-event" before it answers. Here, the page reports it, unless the press has closed the page.
+    if (params?.["type"] === "mousePressed")
+      await resultWithin(
+        reportTimeoutMs,
+        page.evaluateIn("watch", "").catch(() => undefined)
+      )
+    return answer
   }
 }

@@ -38,7 +38,7 @@ type FrameEvents = FrameNotices & {
 
 export class Frame extends EventEmitter<FrameEvents> {
   readonly channel: Channel
-  readonly #targetId: string
+  readonly targetId: string
   readonly #windowId: number
   readonly #getBounds: GetBounds
   readonly #revealed = Promise.withResolvers<void>()
@@ -89,7 +89,7 @@ export class Frame extends EventEmitter<FrameEvents> {
     super()
     this.setMaxListeners(0)
     this.channel = channel
-    this.#targetId = targetId
+    this.targetId = targetId
     this.#windowId = windowId
     this.#getBounds = getBounds
     if (!canHide) this.#revealed.resolve()
@@ -173,7 +173,7 @@ export class Frame extends EventEmitter<FrameEvents> {
   close() {
     frames.delete(this)
     this.emit("vacated")
-    browser.root.send("Target.closeTarget", { targetId: this.#targetId }).catch(logFailure("close a window"))
+    browser.root.send("Target.closeTarget", { targetId: this.targetId }).catch(logFailure("close a window"))
   }
 
   async #connect() {

@@ -11,12 +11,22 @@ type Interruption = "quit" | "relaunch"
 const answering = new WeakSet<BrowserWindow>()
 let question: Promise<unknown> | undefined
 
-export const setAnswering = (window: BrowserWindow, isRunning: boolean) =>
-  void (isRunning ? answering.add(window) : answering.delete(window))
+const endListeners = new Set<() => void>()
+
+export function setAnswering(window: BrowserWindow, isRunning: boolean) {
+  if (isRunning) answering.add(window)
+  else answering.delete(window)
+  if (isAnswering()) return
+  for (const act of endListeners) act()
+  endListeners.clear()
+}
 
 const answeringWindow = () => BrowserWindow.getAllWindows().find((window) => answering.has(window))
 
 export const isAnswering = () => answeringWindow() !== undefined
+
+/** Acts once when the last running answer ends, or at once if none is running. */
+export const afterAnswers = (act: () => void) => void (isAnswering() ? endListeners.add(act) : act())
 
 /** Acts at once if no answer is running, and otherwise only if the user agrees. */
 export function askBeforeInterrupting(interruption: Interruption, act: () => void) {

@@ -9,7 +9,12 @@ const REGION: PageBounds = { x: 10, y: 20, width: 100, height: 50 }
 /** A fake window with the members that the stage uses. */
 function open(zoom = 1) {
   const children: WebContentsView[] = []
-  const webContents = Object.assign(new EventEmitter(), { getZoomFactor: () => zoom })
+  const webContents = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    getZoomFactor: () => zoom,
+    focus: vi.fn(),
+    send: vi.fn()
+  })
   const contentView = {
     children,
     addChildView: (view: WebContentsView) => void children.push(view),
@@ -19,10 +24,10 @@ function open(zoom = 1) {
     webContents,
     contentView,
     isDestroyed: () => false,
-    isFocused: () => false,
+    isFocused: (): boolean => false,
     getContentSize: () => [800, 600]
   })
-  return { children, webContents, stage: stageOf(window as unknown as BrowserWindow) }
+  return { children, window, webContents, stage: stageOf(window as unknown as BrowserWindow) }
 }
 
 function createView(picture = Promise.resolve("data:,")) {
@@ -37,6 +42,7 @@ function createView(picture = Promise.resolve("data:,")) {
       isDestroyed: () => false,
       getURL: () => "http://a.com/",
       capturePage,
+      focus: vi.fn(),
       getZoomFactor: () => zoom,
       setZoomFactor: (next: number) => void (zoom = next)
     }),
@@ -112,4 +118,56 @@ test("a covered view is hidden after a second, even without a picture or an answ
   } finally {
     vi.useRealTimers()
   }
+})
+
+test("the keyboard returns to the page where the user has last pressed a key or a mouse button", async () => {
+  const { stage, window, webContents: app } = open()
+  const view = createView()
+  const web = view.webContents
+  stage.show("browser", view, REGION)
+  let focused = ""
+  vi.mocked(app.focus).mockImplementation(() => void (focused = "app"))
+  vi.mocked(web.focus).mockImplementation(() => void (focused = "web"))
+  const press = (page: EventEmitter, type: string) => void page.emit("input-event", {}, { type })
+  /** Electron focuses the app's page before it reports that the window is active. */
+  function activateWindow() {
+    window.isFocused = () => true
+    focused = "app"
+    window.emit("focus")
+    return focused
+  }
+
+  press(web, "rawKeyDown")
+  // Without the focus, the window must not take it from another program.
+  expect(focused).toBe("")
+  expect(activateWindow()).toBe("web")
+  press(app, "mouseMove")
+  expect(activateWindow()).toBe("web")
+  // A click that has activated the window is reported before that, or after.
+  press(app, "mouseDown")
+  expect(activateWindow()).toBe("app")
+  press(web, "mouseDown")
+  activateWindow()
+  press(app, "mouseDown")
+  expect(focused).toBe("app")
+
+  await stage.pressForAgent(async () => {
+    focused = "web"
+    press(web, "mouseDown")
+    // A key of the user that gets into the view because of the agent.
+    press(web, "rawKeyDown")
+  })
+  expect([focused, activateWindow()]).toEqual(["app", "app"])
+  await stage.pressForAgent(async () => {
+    for (const _ of ["the agent's", "the user's"]) press(web, "mouseDown")
+  })
+  expect(focused).toBe("web")
+
+  await stage.occlude(true, (await stage.occlude(true))?.id)
+  expect([focused, activateWindow()]).toEqual(["app", "app"])
+  await stage.occlude(false)
+  stage.focus()
+  expect([focused, activateWindow()]).toEqual(["web", "web"])
+  stage.hide("browser")
+  expect(activateWindow()).toBe("app")
 })

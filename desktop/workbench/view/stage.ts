@@ -33,6 +33,12 @@ const stages = new WeakMap<BrowserWindow, Stage>()
 /** The view is hidden when the page has drawn its picture, or after this time, because it covers a menu. */
 const PICTURE_TIMEOUT_MS = 1000
 
+/**
+ * Whether an "input-event" of this type is a key press, a click or a tap. There are events for every movement of the mouse
+ * too. Keys come as "rawKeyDown" on all systems.
+ */
+export const isPress = (type: string) => /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)
+
 export function stageOf(window: BrowserWindow) {
   const stage = stages.get(window) ?? createStage(window)
   stages.set(window, stage)
@@ -50,6 +56,14 @@ function createStage(window: BrowserWindow) {
   let cover: { id: string; view: WebContentsView | undefined } | undefined
   /** The view whose page is in full screen. */
   let fullScreenView: WebContentsView | undefined
+  /**
+   * The view to which the keyboard belongs, because the user has last pressed a key or a mouse button there, or the
+   * program has moved the focus there. Without one, the keyboard belongs to the app's page.
+   */
+  let keyboardView: WebContentsView | undefined
+  const followedViews = new WeakSet<WebContentsView>()
+  /** Set while the agent sends a mouse press to the view. */
+  let agentPress: { isReported: boolean } | undefined
 
   /** A view of the same kind stays visible until the new one is placed. */
   function claim(kind: ViewKind, bounds: PageBounds): Claim {
@@ -64,6 +78,7 @@ function createStage(window: BrowserWindow) {
         claimedRegion = undefined
         if (placement?.view !== view) clear()
         placement = { region, view, onLeave }
+        followPresses(view)
         fitView()
         // Electron ignores the zoom of a page that has no document yet.
         if (!view.webContents.getURL()) view.webContents.once("did-navigate", fitView)
@@ -140,9 +155,57 @@ function createStage(window: BrowserWindow) {
     if (!window.isDestroyed() && isAttached(view)) window.contentView.removeChildView(view)
   }
 
-  /** Whether the view has the keyboard focus. */
-  const hasFocus = () =>
-    placement !== undefined && !window.isDestroyed() && window.isFocused() && !window.webContents.isFocused()
+  /** Whether the keyboard belongs to the view. */
+  const hasFocus = () => placement !== undefined && placement.view === keyboardView
+
+  function moveFocus(view: WebContentsView | undefined) {
+    keyboardView = view
+    returnFocus()
+  }
+
+  /**
+   * Moves the focus to the page to which the keyboard belongs. Electron focuses the app's page whenever the window
+   * becomes active, and a mouse press of the agent focuses the view.
+   */
+  function returnFocus() {
+    // On macOS and Linux, this would also bring the window to the front, while the user is typing in another one.
+    if (window.isDestroyed() || !window.isFocused()) return
+    const view = keyboardView
+    const isShown = view && isViewAlive(view) && isAttached(view) && view.getVisible()
+    const { webContents } = isShown ? view : window
+    webContents.focus()
+  }
+
+  /** Follows where the user presses keys and mouse buttons: in the app's page, or in a view. */
+  function followPresses(view?: WebContentsView) {
+    if (view && followedViews.has(view)) return
+    if (view) followedViews.add(view)
+    const { webContents } = view ?? window
+    webContents.on("input-event", (_event, { type }) => {
+      if (!isPress(type) || (view && isDueToAgent(type)) || keyboardView === view) return
+      // A click can be reported after the "focus" event of the window, which has moved the focus elsewhere.
+      moveFocus(view)
+    })
+  }
+
+  /**
+   * Whether an input of the view doesn't tell where the user wants to type. The agent sends no keys, but those of the
+   * user can get into the view during its press.
+   */
+  function isDueToAgent(type: string) {
+    if (!agentPress) return false
+    if (type !== "mouseDown") return true
+    const isOfAgent = !agentPress.isReported
+    agentPress.isReported = true
+    return isOfAgent
+  }
+
+  /** Sends a mouse press of the agent to the view. The keyboard stays where it is. */
+  async function pressForAgent(send: () => Promise<unknown>) {
+    agentPress = { isReported: false }
+    await send().finally(() => (agentPress = undefined))
+    returnFocus()
+  }
 
   /**
    * Moves the focus to the app's page if the view had it, before the view is removed: until then no page would have it,
@@ -151,13 +214,9 @@ function createStage(window: BrowserWindow) {
   function withFocusReturned(removeView: () => void) {
     if (hasFocus()) {
       pushEvent(window, "quorvel.subscribeKeyboard", cover !== undefined)
-      window.webContents.focus()
+      moveFocus(undefined)
     }
     removeView()
-  }
-
-  function focus() {
-    if (placement && isViewAlive(placement.view) && placement.view.getVisible()) placement.view.webContents.focus()
   }
 
   const isAttached = (view: WebContentsView) => window.contentView.children.includes(view)
@@ -197,6 +256,8 @@ function createStage(window: BrowserWindow) {
     clear()
   }
 
+  followPresses()
+  window.on("focus", returnFocus)
   window.on("resize", fitView)
   // On macOS, the window has its final size only now.
   window.on("enter-full-screen", fitView)
@@ -223,10 +284,13 @@ function createStage(window: BrowserWindow) {
     holds: (view: WebContentsView) => placement?.view === view,
     /** Whether a menu or dialog of the page covers the region. */
     isCovered: () => cover !== undefined,
-    /** Whether the view has the keyboard focus. */
     hasFocus,
     /** Moves the keyboard focus to the view. */
-    focus,
+    focus: () => placement && moveFocus(placement.view),
+    /** Moves the keyboard focus to the app's page. */
+    focusPage: () => moveFocus(undefined),
+    returnFocus,
+    pressForAgent,
     /** Must be called once for each view whose page may use the full screen. */
     followFullScreen,
     leaveFullScreen,

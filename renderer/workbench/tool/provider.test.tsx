@@ -180,7 +180,7 @@ test("each call is announced once, independently of its card, and old results ar
   expect(take()).toEqual(["progress c", "end latex"])
 })
 
-test("a browser command waits until the window is visible and the workbench shows its session", async () => {
+test("a browser command is announced in a hidden window too, and waits until the workbench shows its session", async () => {
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
   onTestFinished(() => hidden.mockRestore())
   const browser = (id: string) => toolPart(id, "quorvel_browser", {}, { ...RUNNING, metadata: { browser_request: id } })
@@ -188,11 +188,7 @@ test("a browser command waits until the window is visible and the workbench show
     browser("r1"),
     toolPart("a", "quorvel_action", compile, RUNNING)
   ])
-  await expect.poll(take).toEqual(["progress a"])
-
-  hidden.mockReturnValue(false)
-  document.dispatchEvent(new Event("visibilitychange"))
-  expect(take()).toEqual(["browser r1"])
+  await expect.poll(take).toEqual(["browser r1", "progress a"])
 
   setWorkbenchSession("another")
   put(browser("r2"))

@@ -118,6 +118,33 @@ test("a window stays hidden until its page was painted", async () => {
   await expect.poll(bounds).toEqual({ windowState: "normal", left: 30, top: 40, width: 700, height: 500 })
 })
 
+test("the pages of a minimized window are hidden unless throttling is off, and afterwards its own page has the focus", async () => {
+  await using app = await openFixture({ hasRealFocus: true })
+  const state = () => app.evaluate<boolean[]>("[document.hidden, document.hasFocus()]")
+  const setThrottling = (allowed: boolean) =>
+    app.main(({ window }, allowed) => window.webContents.setBackgroundThrottling(allowed), allowed)
+  await app.main(async ({ window, WebContentsView }) => {
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    view.setBounds({ x: 0, y: 0, width: 300, height: 300 })
+    await view.webContents.loadURL("data:text/html,")
+    view.webContents.focus()
+  })
+  await expect.poll(state).toEqual([false, false])
+
+  await app.main(({ window }) => window.minimize())
+  await expect.poll(state).toEqual([true, false])
+  await setThrottling(false)
+  await expect.poll(state).toEqual([false, false])
+  // This is only called when the page is drawn.
+  await app.evaluate("new Promise((resolve) => new ResizeObserver(resolve).observe(document.body))")
+  expect(await app.main(({ window }) => window.isFocused())).toBe(false)
+  await setThrottling(true)
+  await expect.poll(state).toEqual([true, false])
+  await app.main(({ window }) => window.restore())
+  await expect.poll(state).toEqual([false, true])
+})
+
 test("a utility process gets V8's options and early messages, survives an unhandled rejection, and can be ended even when it hangs", async () => {
   const app = await sharedFixture()
   const file = join(app.home, "utility.mjs")

@@ -3,8 +3,17 @@
 
 import type { PageNotice, PointerTarget } from "#desktop/host/page/contract.ts"
 
+declare global {
+  /** See `drawUnseen`. */
+  var ignoresFocus: boolean | undefined
+}
+
 export default function watch(toMain: (text: string) => void) {
   const notify = (notice: PageNotice) => toMain(JSON.stringify(notice))
+
+  // These come before the page's own listeners, because they are added first.
+  for (const name of ["focus", "blur"])
+    addEventListener(name, (event) => globalThis.ignoresFocus && event.stopImmediatePropagation(), true)
 
   // As in Electron, a page that failed to load is empty. The browser's error page would be in another language, and
   // white in a dark window.

@@ -4,7 +4,6 @@
 import { type Accessor, createEffect, untrack } from "solid-js"
 import { recordOf } from "#common/json.ts"
 import type { ToolPart } from "#common/records/message.ts"
-import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import type { ToolProgressEvent } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
@@ -41,7 +40,6 @@ const seenRunning = new Set<string>()
 
 /** Belongs to one opening of one session. */
 export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
-  const isVisible = createPageVisibility()
   /** The last announcement for each part id. */
   const announced = new Map<string, string>()
 
@@ -57,10 +55,8 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     seenRunning.add(part.id)
 
     if (part.tool === "quorvel_browser") {
-      // A hidden window must not claim the command before a visible one.
       const id = firstText(metadataOf(part)["browser_request"])
-      if (id && isVisible())
-        announceOnce(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
+      if (id) announceOnce(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
       return
     }
     const progress = progressEvent(part, state.status, untrack(locale))

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { nativeLocale, useSystemLanguage } from "#desktop/shell/native-text.ts"
 
-test("the first texts are in the system's language, and in simplified Chinese also where most write the traditional one", () => {
+test("the first texts are in the system's language, and in the script that is set there", () => {
   const localeOf = (language: string) => {
     useSystemLanguage([language, "en-US"])
     return nativeLocale()

@@ -77,8 +77,8 @@ function fetchElectron() {
 }
 
 /**
- * macOS shows notifications only of signed apps, and the download isn't signed as one. It is signed before its first run,
- * as macOS may ask for the keychain again after a new signature. If that fails, everything else works.
+ * macOS shows notifications only of signed apps, and the download isn't signed as one. It is signed before its first
+ * run, as macOS may ask for the keychain again after a new signature. If that fails, everything else works.
  */
 function signElectron() {
   // Without Apple's developer tools, `codesign` could open their installer.

@@ -20,7 +20,7 @@ const MAX_AGE_MS = 3000
 
 let cached: { readAt: number; settings: Promise<ProxySettings> } | undefined
 
-/** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890", or like Electron "" on a failure. */
+/** Returns a route in the format of a proxy script, such as "PROXY 127.0.0.1:7890", or "" on a failure. */
 export async function resolveProxy(address: string): Promise<string> {
   if (!cached || Date.now() - cached.readAt > MAX_AGE_MS) cached = { readAt: Date.now(), settings: readSettings() }
   const settings = await cached.settings.catch(logFailure("read the proxy settings"))

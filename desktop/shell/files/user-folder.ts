@@ -5,8 +5,8 @@ import { write } from "#desktop/shell/log/log.ts"
 const NAMES = { documents: "Documents", downloads: "Downloads" }
 
 /**
- * Returns the folder that the system uses. Windows can't name one that is gone, such as on a missing drive or in a removed
- * OneDrive. Then it is the folder of that name in the home folder.
+ * Returns the folder that the system uses. Windows can't name one that is gone, such as on a missing drive or in a
+ * removed OneDrive. Then it is the folder of that name in the home folder.
  */
 export function userFolder(kind: keyof typeof NAMES) {
   try {

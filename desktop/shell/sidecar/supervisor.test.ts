@@ -101,7 +101,7 @@ test("a child process that ignores the stop command is killed after six seconds,
   expect(onCrash).not.toHaveBeenCalled()
 })
 
-test("the last lines of a server that crashes are logged, although Electron removes all listeners when it exits", async () => {
+test("the last lines of a crashed server are logged, although Electron removes all listeners at the exit", async () => {
   const logs = initLogging(scratchFolder(), { console: false })
   const { supervisor, children } = supervise(["silent"])
   supervisor.connection().catch(() => undefined)

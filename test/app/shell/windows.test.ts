@@ -112,10 +112,9 @@ test("links open outside of the window and never start a program, and only the a
 })
 
 /** Lets a signal cause an uncaught exception. */
-const throwing = {
-  NODE_OPTIONS: `${process.env["NODE_OPTIONS"] ?? ""} --import=data:text/javascript,process.on('SIGUSR2',()=>JSON.parse('!'))`
-}
-const sharedWindow = share(() => openWindow({ env: throwing }))
+const throwOnSignal = "--import=data:text/javascript,process.on('SIGUSR2',()=>JSON.parse('!'))"
+const nodeOptions = `${process.env["NODE_OPTIONS"] ?? ""} ${throwOnSignal}`
+const sharedWindow = share(() => openWindow({ env: { NODE_OPTIONS: nodeOptions } }))
 
 test.runIf(process.platform !== "win32")(
   "an unexpected error of the main process is logged, and the window stays usable",

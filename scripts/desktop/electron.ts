@@ -20,8 +20,8 @@ const electronProgram = join(folder, names[process.platform] ?? "electron")
 // change from start to start.
 const choiceFile = join(folder, "../chosen.txt")
 
-/** During the first run, a virus scanner may read the 200 MB of Electron. */
-const FIRST_RUN_LIMIT_MS = 180_000
+/** During the first run, a virus scanner may read the 200 MB of Electron. Later, a busy computer can be as slow. */
+const SLOW_START_LIMIT_MS = 180_000
 
 /** Which of the two has shown the window at earlier starts. */
 export const earlierChoice = () => read(choiceFile)
@@ -50,12 +50,11 @@ export async function openOnElectron(args: string[], env: NodeJS.ProcessEnv): Pr
     stdio: hasGroups ? "inherit" : ["inherit", "inherit", "inherit", "ipc"],
     env
   })
-  // If Electron has worked before, a late window only means that the computer is busy.
-  const isUsable = hasWorked || (await app.waitForWindow())
-  if (isUsable && !hasWorked) rememberChoice("electron")
-  if (!isUsable && app.isRunning()) await endTree(app.child.pid!)
+  const isShown = await app.waitForWindow(hasWorked ? SLOW_START_LIMIT_MS : undefined)
+  if (isShown && !hasWorked) rememberChoice("electron")
+  if (!isShown && app.isRunning()) await endTree(app.child.pid!)
   const code = await app.ended
-  if (app.hasShownWindow() || app.isEndRequested()) return code
+  if (isShown || app.isEndRequested()) return code
   console.error(say("noWindow"))
   // A system upgrade may have forbidden the sandbox.
   if (code !== 0 && lacksSandbox("")) return findBrowser() ? undefined : 1
@@ -89,7 +88,7 @@ function signElectron() {
 /** Runs `electron --version`. Returns the last lines of its error output if that fails. */
 function tryElectron(env: NodeJS.ProcessEnv) {
   console.error(say("tryingElectron"))
-  const options = { env, encoding: "utf8", timeout: FIRST_RUN_LIMIT_MS, killSignal: "SIGKILL" } as const
+  const options = { env, encoding: "utf8", timeout: SLOW_START_LIMIT_MS, killSignal: "SIGKILL" } as const
   const { status, stderr, error } = spawnSync(electronProgram, [...sandboxSwitches, "--version"], options)
   if (status === 0) return undefined
   return `${stderr ?? ""}${error?.message ?? ""}`.trim().split("\n").slice(-5).join("\n")

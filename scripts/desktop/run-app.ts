@@ -22,8 +22,8 @@ export function runApp(program: string, args: readonly string[], { env, ...optio
   })
 
   /** Returns false if the app has ended without a window, or still has none when the time is up. */
-  async function waitForWindow() {
-    const deadline = performance.now() + WINDOW_LIMIT_MS
+  async function waitForWindow(limitMs = WINDOW_LIMIT_MS) {
+    const deadline = performance.now() + limitMs
     while (isRunning() && !hasShownWindow() && performance.now() < deadline) await sleep(100)
     return hasShownWindow()
   }

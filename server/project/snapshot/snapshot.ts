@@ -36,7 +36,7 @@ import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export type { Capture, Patch }
+export type { Capture, Kept, Patch }
 
 export interface Outcome extends ApplyResult {
   /** Texts in which the edits of others were kept. */

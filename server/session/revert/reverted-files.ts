@@ -7,7 +7,7 @@ import { describeInEnglish, revertProblem } from "#common/phrases/revert-warning
 import { RevertProblem, type SessionRevert as RevertRecord } from "#common/records/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { RenamedFile } from "#server/project/snapshot/revert/renamed-files.ts"
-import type { Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
+import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
 import { excludeReverted, noteReverted } from "#server/session/changes/period.ts"
 
 /** Some files could not be restored. None of them is damaged. */
@@ -43,9 +43,11 @@ export const revertFiles = Effect.fnUntraced(function* (
       Effect.promise(() => excludeReverted(undo.files)),
       save({ ...recordOf(undo), ...warningOf([revertProblem("cutOff")]) })
     )
+  // Without snapshots, every try would fail, and the user could never change an earlier message.
+  const reason = (yield* snapshots.isEnabled()) ? "failed" : "lost"
   const outcome = yield* snapshots
     .revert(patches, remember)
-    .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, error), undo: undefined })))
+    .pipe(Effect.catch((error) => Effect.succeed({ ...allKept(patches, reason, error), undo: undefined })))
   yield* Effect.promise(() => noteReverted(outcome.undo?.files ?? []))
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   const recorded = new Set(patches.flatMap(({ files, large = [], beyond = [] }) => [...files, ...large, ...beyond]))
@@ -65,7 +67,9 @@ export const undoRevert = Effect.fnUntraced(function* (
   if (record?.snapshot === undefined || !record.files?.length) return nothingReverted
   const undo = { ...record, hash: record.snapshot, files: record.files }
   yield* Effect.promise(() => excludeReverted(undo.files))
-  const outcome = yield* Effect.catch(snapshots.restore(undo), (error) => Effect.succeed(allKept([undo], error)))
+  const outcome = yield* Effect.catch(snapshots.restore(undo), (error) =>
+    Effect.succeed(allKept([undo], "failed", error))
+  )
   yield* Effect.promise(() => noteReverted(undo.files))
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   yield* deleteNeedlessCopies(record.copies)
@@ -100,9 +104,9 @@ export const nothingReverted: Outcome = {
   setBack: []
 }
 
-const allKept = (patches: readonly Patch[], { message: detail }: SnapshotError): Outcome => ({
+const allKept = (patches: readonly Patch[], reason: Kept["reason"], { message }: SnapshotError): Outcome => ({
   ...nothingReverted,
-  kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason: "failed", detail }))
+  kept: Array.from(new Set(patches.flatMap(({ files }) => files)), (file) => ({ file, reason, detail: message }))
 })
 
 function withOldName({ file, oldFile }: RenamedFile) {

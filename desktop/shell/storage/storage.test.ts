@@ -106,14 +106,6 @@ test("passwords of servers are stored encrypted, and are kept through concurrent
   )
 })
 
-test("a server with a password is stored even if the user has denied access to the key store", async () => {
-  const denied: KeyStore = { ...keyStore, encrypt: () => Promise.reject(new Error("denied")) }
-  const { stores, folder } = open(scratchFolder(), { keyStore: denied })
-  const list = JSON.stringify({ list: [{ type: "http", http: { url: "a", password: "密" } }] })
-  await stores.set(folder, GLOBAL_STORAGE, "server", list)
-  expect(await stores.get(folder, GLOBAL_STORAGE, "server")).toBe(list)
-})
-
 test.each(["kestrune.settings", "../default.dat", "drafts.sqlite"])("a page can't name the store %s", async (name) => {
   const { stores, folder } = open(scratchFolder())
   await expect(stores.set(folder, name, "k", "v")).rejects.toThrow("Invalid store name")

@@ -1,7 +1,7 @@
 // Encrypts the passwords of added servers with the system's key store before they are written to disk.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { logFailure, write } from "#desktop/shell/log/log.ts"
+import { write } from "#desktop/shell/log/log.ts"
 
 export interface KeyStore {
   isAvailable: () => Promise<boolean>
@@ -15,9 +15,7 @@ const SERVER_LIST_KEYS = new Set(["server", "server.v3"])
 export const sealPasswords = (keyStore: KeyStore, key: string, text: string) =>
   replacePasswords(key, text, async (password) => {
     if (password.startsWith(PREFIX) || !(await keyStore.isAvailable())) return password
-    // Electron says that the key store is available even if the user has denied access to it.
-    const sealed = await keyStore.encrypt(password).catch(logFailure("storage", "failed to seal a server's password"))
-    return sealed ? PREFIX + sealed.toString("base64") : password
+    return PREFIX + (await keyStore.encrypt(password)).toString("base64")
   })
 
 export const unsealPasswords = (keyStore: KeyStore, key: string, text: string) =>

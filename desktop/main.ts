@@ -13,7 +13,7 @@ import { startBrowserBridge } from "#desktop/browser/bridge/bridge.ts"
 import { createResearchBrowsers } from "#desktop/browser/browser.ts"
 import { initializeOldLayoutEligibility } from "#desktop/shell/application/first-launch.ts"
 import { applicationHandlers } from "#desktop/shell/application/handlers.ts"
-import { wireLaunches } from "#desktop/shell/application/launch.ts"
+import { isLink, wireLaunches } from "#desktop/shell/application/launch.ts"
 import { createNotices } from "#desktop/shell/application/notices.ts"
 import { quitWhenSessionEnds } from "#desktop/shell/application/session-end.ts"
 import { createDesktopShutdown, waitForAll } from "#desktop/shell/application/shutdown.ts"
@@ -107,13 +107,15 @@ function start(userDataPath: string) {
 
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
-    relaunch: () => {
+    relaunch: (links) => {
       updates.postponeInstall()
       // An AppImage has to start again from its own file: its mounted content disappears when it ends, and an update
       // may have replaced the file.
       const execPath = ownAppImage()
       restoreEnvironment()
-      const args = withDisplayBackend(process.argv.slice(1), settings.get(DISPLAY_BACKEND_KEY))
+      const switches = process.argv.slice(1).filter((argument) => !isLink(argument))
+      // On Windows, Electron refuses to start with anything after a link.
+      const args = [...withDisplayBackend(switches, settings.get(DISPLAY_BACKEND_KEY)), ...links]
       app.relaunch({ args, ...(execPath && { execPath }) })
     },
     save: () => saveUnsavedTexts(windows.all()),
@@ -236,7 +238,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(dialogs),
       ...updateHandlers(updates),
-      ...wireLaunches(windows, windowsOpened, shutdown.reopenAfterQuit),
+      ...wireLaunches(windows, windowsOpened, shutdown),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,

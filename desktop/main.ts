@@ -13,7 +13,7 @@ import { startBrowserBridge } from "#desktop/browser/bridge/bridge.ts"
 import { createResearchBrowsers } from "#desktop/browser/browser.ts"
 import { initializeOldLayoutEligibility } from "#desktop/shell/application/first-launch.ts"
 import { applicationHandlers } from "#desktop/shell/application/handlers.ts"
-import { wireLaunches } from "#desktop/shell/application/launch.ts"
+import { isLink, wireLaunches } from "#desktop/shell/application/launch.ts"
 import { createNotices } from "#desktop/shell/application/notices.ts"
 import { quitWhenSessionEnds } from "#desktop/shell/application/session-end.ts"
 import { createDesktopShutdown, waitForAll } from "#desktop/shell/application/shutdown.ts"
@@ -111,17 +111,19 @@ function start(userDataPath: string) {
 
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
-    relaunch: () => {
+    relaunch: (links) => {
       updates.postponeInstall()
       // An AppImage has to start again from its own file: its mounted content disappears when it ends, and an update
       // may have replaced the file.
       const execPath = ownAppImage()
       restoreEnvironment()
-      const args = process.argv.slice(1)
+      const switches = process.argv.slice(1).filter((argument) => !isLink(argument))
       const backend = settings.get(DISPLAY_BACKEND_KEY)
       // Otherwise, the arguments have it already, or a switch that the user has typed in its place.
       const isChanged = backend !== firstBackend
-      app.relaunch({ args: isChanged ? withDisplayBackend(args, backend) : args, ...(execPath && { execPath }) })
+      // On Windows, Electron refuses to start with anything after a link.
+      const args = [...(isChanged ? withDisplayBackend(switches, backend) : switches), ...links]
+      app.relaunch({ args, ...(execPath && { execPath }) })
     },
     save: () => saveUnsavedTexts(windows.all()),
     // The user's data is saved even if the server doesn't stop.
@@ -244,7 +246,7 @@ function start(userDataPath: string) {
       ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(dialogs),
       ...updateHandlers(updates),
-      ...wireLaunches(windows, windowsOpened, shutdown.reopenAfterQuit),
+      ...wireLaunches(windows, windowsOpened, shutdown),
       ...(wsl ? wslHandlers(wsl) : unavailableWslHandlers),
       ...createQuorvelDesktop(runtime, dialogs),
       ...research.operations,

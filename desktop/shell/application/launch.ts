@@ -1,6 +1,7 @@
 // Handles events that reach a running app from outside: a second start, a click on the icon in the dock, a link.
 
 import { app, type BrowserWindow } from "electron"
+import type { DesktopShutdown } from "#desktop/shell/application/shutdown.ts"
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { runWaitingCommand } from "#desktop/shell/menu/menu.ts"
@@ -9,16 +10,23 @@ import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts
 const LINK_SCHEME = "kestrune"
 
 /** Must run before the app is ready. `windowsOpened` settles when the first windows exist. */
-export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknown>, reopenAfterQuit: () => boolean) {
+export function wireLaunches(
+  windows: MainWindows,
+  windowsOpened: Promise<unknown>,
+  { isFinishing, reopenAfterQuit }: Pick<DesktopShutdown, "isFinishing" | "reopenAfterQuit">
+) {
   // The links wait here until the page fetches them, because it may still be loading, or may be reloaded by a sign-in.
   const waitingLinks = new WeakMap<BrowserWindow, string[]>()
 
   async function handleLaunch(values: readonly string[]) {
+    const links = values.filter(isLink)
+    if (reopenAfterQuit(links)) return
     await windowsOpened
-    if (reopenAfterQuit()) return
+    // The user has quit the app since then, so it doesn't start again.
+    if (isFinishing()) return
     const window = windows.lastFocused() ?? windows.open()
-    waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...values.filter(isLink)])
-    if (values.some(isLink)) pushEvent(window, "bridge.onLinksWaiting", null)
+    waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...links])
+    if (links.length > 0) pushEvent(window, "bridge.onLinksWaiting", null)
     if (!window.webContents.isLoadingMainFrame()) bringForward(window)
   }
 
@@ -42,4 +50,4 @@ export function wireLaunches(windows: MainWindows, windowsOpened: Promise<unknow
   } satisfies Partial<Handlers>
 }
 
-const isLink = (value: string) => value.startsWith(`${LINK_SCHEME}://`)
+export const isLink = (value: string) => value.startsWith(`${LINK_SCHEME}://`)

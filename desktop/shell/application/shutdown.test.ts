@@ -10,7 +10,7 @@ function application(finish: () => Promise<void>, unsaved: string[] = []) {
     save: () => (unsaved.length > 0 ? Promise.resolve(steps.push(`save ${unsaved.pop()}`)) : undefined),
     finish: () => (steps.push("finish"), finish()),
     onError: () => steps.push("error"),
-    relaunch: () => steps.push("relaunch")
+    relaunch: (links) => steps.push(["relaunch", ...links].join(" "))
   })
   function quit() {
     const before = new Event("before-quit", { cancelable: true })
@@ -20,12 +20,12 @@ function application(finish: () => Promise<void>, unsaved: string[] = []) {
     void shutdown.willQuit(event)
     if (!event.defaultPrevented) steps.push("exit")
   }
-  return Object.assign(app, { relaunch: shutdown.relaunch, open: shutdown.reopenAfterQuit })
+  return Object.assign(app, { relaunch: shutdown.relaunch, open: () => shutdown.reopenAfterQuit(["论文"]) })
 }
 
 test.each<[("quit" | "relaunch" | "cancelled relaunch" | "open")[], boolean, string[]]>([
   [["quit", "quit"], true, ["finish", "exit"]],
-  [["quit", "open"], true, ["finish", "relaunch", "exit"]],
+  [["quit", "open", "open"], true, ["finish", "relaunch 论文 论文", "exit"]],
   [["open", "quit"], true, ["finish", "exit"]],
   [["quit", "relaunch"], true, ["finish", "exit"]],
   [["relaunch", "quit"], true, ["finish", "relaunch", "exit"]],
@@ -42,6 +42,14 @@ test.each<[("quit" | "relaunch" | "cancelled relaunch" | "open")[], boolean, str
     await expect.poll(() => app.steps).toEqual(steps)
   }
 )
+
+test("the app also starts again if the user opens it in the last moment", async () => {
+  const app = application(() => Promise.resolve())
+  app.quit()
+  await expect.poll(() => app.steps).toEqual(["finish", "exit"])
+  app.open()
+  expect(app.steps).toEqual(["finish", "exit", "relaunch 论文"])
+})
 
 test("unsaved text is saved while the windows still exist, and a relaunch still happens", async () => {
   const app = application(() => Promise.resolve(), ["论文"])

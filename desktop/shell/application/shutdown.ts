@@ -6,13 +6,16 @@ interface ShutdownInput {
   save: () => Promise<unknown> | undefined
   finish: () => Promise<unknown>
   onError: (error: unknown) => void
-  /** Schedules a new start after the app has quit. */
-  relaunch: () => void
+  /** Schedules a new start, with these links, after the app has quit. */
+  relaunch: (links: readonly string[]) => void
 }
+
+export type DesktopShutdown = ReturnType<typeof createDesktopShutdown>
 
 export function createDesktopShutdown(input: ShutdownInput) {
   let requestingRelaunch = false
   let relaunchOnExit = false
+  const links: string[] = []
   let finishing: Promise<void> | undefined
   let finished = false
 
@@ -22,7 +25,7 @@ export function createDesktopShutdown(input: ShutdownInput) {
     await new Promise((resolve) => setImmediate(resolve))
     finished = true
     try {
-      if (relaunchOnExit) input.relaunch()
+      if (relaunchOnExit) input.relaunch(links)
     } finally {
       input.quit()
     }
@@ -52,10 +55,14 @@ export function createDesktopShutdown(input: ShutdownInput) {
       event.preventDefault()
       return (finishing ??= finish())
     },
+    isFinishing: () => finishing !== undefined,
     /** Called when the user opens the app. If it is just quitting, it starts again afterwards, and this returns true. */
-    reopenAfterQuit() {
+    reopenAfterQuit(opened: readonly string[]) {
       if (!finishing) return false
       relaunchOnExit = true
+      links.push(...opened)
+      // Our own host still reports other starts while its browser ends.
+      if (finished) input.relaunch(links)
       return true
     }
   }

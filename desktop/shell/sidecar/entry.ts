@@ -20,6 +20,9 @@ interface Listener {
 const parent = process.parentPort
 if (!parent) throw new Error("Sidecar parent port unavailable")
 
+// Child processes of plugins would inherit Electron's switches, and Node refuses to start with them.
+process.execArgv = []
+
 let listener: Listener | undefined
 let isStopping = false
 

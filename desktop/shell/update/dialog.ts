@@ -11,6 +11,8 @@ export async function showUpdaterDialog(
   /** On macOS, a dialog without a window blocks the main process until it is closed. */
   function show(box: MessageBoxOptions) {
     const window = currentWindow()
+    // A minimized window would hide the result.
+    if (window?.isMinimized()) window.restore()
     return window ? dialog.showMessageBox(window, box) : dialog.showMessageBox(box)
   }
   async function showInstallFailure(error: unknown) {

@@ -15,10 +15,7 @@ const usedByAgentUntil = new WeakMap<WebContents, number>()
 /** Whether the agent is using the page, or has used it within the last second. */
 export const isUsedByAgent = (page: WebContents) => Date.now() <= (usedByAgentUntil.get(page) ?? 0)
 
-/**
- * Whether an input event is a click, a tap or a key press. There are events for every movement of the mouse too. The
- * user's keys come as "rawKeyDown" on all systems.
- */
+/** Whether an input event is a click, a tap or a key press, and not only a movement of the mouse. */
 export const isPress = (type: string) => /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)
 
 export function followInput(page: WebContents) {

@@ -92,16 +92,19 @@ test("tabs are kept as long as their conversation's browser, and its cookies lon
   await ask(page, "quorvel.browser.navigate", "back")
   await expect.poll(state).toMatchObject({ failed: false, title: "森林碳汇研究", canGoForward: true })
 
-  // The site has still refused if its error page loads a frame later.
+  // The site has still refused if its error page loads a frame later, which may never finish.
   site.answer("/refused", () => ({ status: 403, body: html("拒绝访问", "") }))
+  site.answer("/endless", () => ({ body: html("", ""), rest: new Promise(() => {}) }))
   await show(`${site.library}/refused`)
   await expect.poll(state).toMatchObject({ httpStatus: 403, loading: false })
   const refused = await desk.app.pageAt(/\/refused$/)
-  await refused.evaluate(`new Promise((resolve) => {
-    document.body.append(Object.assign(document.createElement("iframe"), { src: "/login", onload: () => resolve() }))
-  })`)
+  await refused.evaluate(`document.body.append(Object.assign(document.createElement("iframe"), { src: "/endless" }))`)
+  await expect.poll(() => site.seen("/endless")).toHaveLength(1)
   await sleep(500)
-  expect(await state()).toMatchObject({ failed: true, httpStatus: 403 })
+  expect(await state()).toMatchObject({ failed: true, httpStatus: 403, loading: false })
+  await show("http://nowhere.invalid/")
+  await expect.poll(state).toMatchObject({ url: "http://nowhere.invalid/", failed: true })
+  expect(await state()).not.toHaveProperty("httpStatus", 403)
 
   await show("http://www.cnki.net/verify/home")
   await expect.poll(state).toMatchObject({ blankVerification: true })

@@ -30,7 +30,7 @@ export const click: Act = async (page, command, signal) => {
     await browserOperation(runInWorld(page, "research", "research-point", refOf(command)), signal)
   )
   signal.throwIfAborted()
-  await browserOperation(clickAt(page, point), signal)
+  await clickAt(page, point, signal)
   return "已点击。"
 }
 
@@ -57,12 +57,12 @@ export const drag: Act = async (page, { fromX = 0, fromY = 0, toX = 0, toY = 0 }
   const { candidates } = await readVerification(page, signal)
   if (candidates.some(({ bounds }) => isWithin(from, bounds)))
     throw new Error("这里看起来是人机验证，只能由用户完成。请告诉用户，再用 wait_verification 等待。")
-  await browserOperation(dragPointer(page, from, { x: toX, y: toY }, signal), signal)
+  await dragPointer(page, from, { x: toX, y: toY }, signal)
   return "已拖动。"
 }
 
 export const move: Act = async (page, { toX = 0, toY = 0, fromX = toX, fromY = toY }, signal) => {
-  await browserOperation(movePointer(page, { x: fromX, y: fromY }, { x: toX, y: toY }, signal), signal)
+  await movePointer(page, { x: fromX, y: fromY }, { x: toX, y: toY }, signal)
   return "指针已移动。"
 }
 

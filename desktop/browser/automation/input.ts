@@ -3,7 +3,7 @@
 
 import { BrowserWindow, type WebContents } from "electron"
 import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
-import { sleep } from "#desktop/browser/automation/wait.ts"
+import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import { withAgentInput } from "#desktop/browser/partition/permission.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
@@ -12,21 +12,21 @@ type Send = WebContents["debugger"]["sendCommand"]
 
 const STEP_MS = 8
 
-export const clickAt = (page: WebContents, point: Point) =>
-  withInput(page, async (send) => {
+export const clickAt = (page: WebContents, point: Point, signal: AbortSignal) =>
+  withInput(page, signal, async (send) => {
     await sendMouse(send, "mouseMoved", point)
-    await press(page, send, point, () => sendMouse(send, "mouseReleased", point))
+    await press(page, send, point, point)
   })
 
 export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
-  withInput(page, (send) => moveAlong(send, pointerPath(from, to), signal))
+  withInput(page, signal, (send) => moveAlong(send, pointerPath(from, to), signal))
 
 /**
  * Drags with pressed mouse button. A native drag of a `draggable` element would follow the user's mouse, so it is
  * intercepted, and its data dropped at the target.
  */
 export const dragPointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
-  withInput(page, async (send) => {
+  withInput(page, signal, async (send) => {
     let dragData: unknown
     const onMessage = (_event: unknown, method: string, params: { data?: unknown }) => {
       if (method === "Input.dragIntercepted") dragData = params.data
@@ -38,13 +38,9 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
     try {
       await intercept(true)
       await sendMouse(send, "mouseMoved", from)
-      await press(page, send, from, async () => {
-        try {
-          await moveAlong(send, pointerPath(from, to), signal, 1)
-          if (dragData) for (const type of ["dragEnter", "dragOver", "drop"]) await sendDrag(type)
-        } finally {
-          await sendMouse(send, "mouseReleased", to)
-        }
+      await press(page, send, from, to, async () => {
+        await moveAlong(send, pointerPath(from, to), signal, 1)
+        if (dragData) for (const type of ["dragEnter", "dragOver", "drop"]) await sendDrag(type)
       })
     } finally {
       protocol.off("message", onMessage)
@@ -54,10 +50,14 @@ export const dragPointer = (page: WebContents, from: Point, to: Point, signal: A
   })
 
 /** A mouse press also moves the keyboard focus to the page, and so can what the page does at the release. */
-async function press(page: WebContents, send: Send, point: Point, thenRelease: () => Promise<unknown>) {
+async function press(page: WebContents, send: Send, from: Point, to: Point, whilePressed?: () => Promise<unknown>) {
   const stage = stageOf(BrowserWindow.fromWebContents(page)!)
-  await stage.pressForAgent(() => sendMouse(send, "mousePressed", point))
-  await thenRelease()
+  try {
+    await stage.pressForAgent(() => sendMouse(send, "mousePressed", from))
+    await whilePressed?.()
+  } finally {
+    await sendMouse(send, "mouseReleased", to)
+  }
   stage.returnFocus()
 }
 
@@ -81,5 +81,19 @@ function sendMouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseRelea
   })
 }
 
-const withInput = <Value>(page: WebContents, work: (send: Send) => Promise<Value>) =>
-  withAgentInput(page, () => work((...command) => protocolOf(page).sendCommand(...command)))
+/**
+ * Each event has a time limit, so that a slow page gets the whole input. If the page doesn't answer, the rest (such as
+ * the release of the mouse button) is sent without waiting.
+ */
+const withInput = <Value>(page: WebContents, signal: AbortSignal, work: (send: Send) => Promise<Value>) =>
+  withAgentInput(page, () => {
+    let isWaiting = true
+    return work(async (...command) => {
+      const answer = protocolOf(page).sendCommand(...command)
+      if (!isWaiting) return void answer.catch(() => {})
+      return browserOperation(answer, signal).catch((error: unknown) => {
+        isWaiting = false
+        throw error
+      })
+    })
+  })

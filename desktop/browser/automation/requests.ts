@@ -19,10 +19,9 @@ export async function withRequestTracking<Value>(
   }
   protocol.on("message", onMessage)
   try {
-    const enabling = protocol.sendCommand("Network.enable")
-    // A new tab answers only after its first navigation has started. Fails if it is closed before.
-    if (page.getURL()) await Promise.race([enabling, sleep(ANSWER_MS, signal)])
-    else enabling.catch(() => {})
+    // A new tab answers only after its first navigation has started.
+    const limitMs = page.getURL() ? ANSWER_MS : 0
+    await Promise.race([protocol.sendCommand("Network.enable"), sleep(limitMs, signal)])
     return await work(() => waiting.size > 0)
   } finally {
     protocol.off("message", onMessage)

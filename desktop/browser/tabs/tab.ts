@@ -90,10 +90,11 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
     onChange()
   }
 
-  page.on("did-start-loading", () => {
-    // A frame inside the page also causes this event, and the page may itself be an error page.
-    const isNewPage = page.isLoadingMainFrame()
-    updateState({ loading: true, ...(isNewPage && { failed: false, httpStatus: undefined }) })
+  // Frames inside the page cause this event too. While one of them is loading, it is missing for the page itself.
+  page.on("did-start-loading", () => updateState({ loading: page.isLoadingMainFrame() }))
+  page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument)
+      updateState({ loading: page.isLoadingMainFrame(), failed: false, httpStatus: undefined })
   })
   // If the navigation became a download, the page still has its old address.
   page.on("did-stop-loading", () => updateState({ loading: false, url: (!state.failed && page.getURL()) || state.url }))

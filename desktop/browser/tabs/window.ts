@@ -124,9 +124,11 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     })
     tabs.set(tab.id, tab)
     stage.followFullScreen(tab.view)
-    tab.page.on("input-event", (_event, { type }) => {
+    const allowPopupsAfterPress = (_event: unknown, { type }: { type: string }) => {
       if (isPress(type)) popupCount = 0
-    })
+    }
+    // Only the second event comes for clicks in a frame of another site, and only the first one for keys and taps.
+    tab.page.on("input-event", allowPopupsAfterPress).on("before-mouse-event", allowPopupsAfterPress)
     wireShortcutsAndMenu(tab, {
       window,
       open(address) {
@@ -205,7 +207,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
 
   /** Reloads the opener after a sign-in, unless the site is already navigating it. */
   function reloadOpener({ id, page }: ResearchTab) {
-    if (tabs.has(id) && !page.isLoading()) page.reload()
+    if (tabs.has(id) && !page.isLoadingMainFrame()) page.reload()
   }
 
   function navigate(action: unknown) {

@@ -98,6 +98,7 @@ export class Navigation {
       if (isAborted) return
       // An embedded page doesn't always report when its error page is loaded.
       this.#failed = true
+      this.#loadingFrames.clear()
       this.#emitInOrder("dom-ready")
       this.#emitInOrder("did-finish-load")
       this.#setLoading(false)

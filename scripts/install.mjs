@@ -39,6 +39,7 @@ export async function install() {
   if (!(platform in nodePackages)) return say("wrongNode", { platform })
   // Checked before the download, which takes minutes.
   if (process.platform === "darwin" && parseFloat(release()) < MIN_DARWIN) return say("ownNodeRefused")
+  removeOldNodes()
   // An earlier installation makes room for the next one.
   if (!existsSync(join(root, "node_modules")) && freeGb() < NEEDED_GB) return diskFull()
   const isReplaced = isWindows && existsSync(ownNode)
@@ -76,7 +77,6 @@ function isAppRunning() {
  * Returns the path of the Node on which this script runs.
  */
 function moveOwnNode() {
-  removeOldNodes()
   // Even if npm breaks off, the next start must find a Node.
   removeLinks()
   const folder = join(oldNodes, String(Date.now()))

@@ -27,8 +27,8 @@ const NEEDED_GB = 2
 const FULL_GB = 0.05
 const DISK_FULL = /ENOSPC|EDQUOT/
 const NOT_WRITABLE = /EACCES|EPERM|EROFS/
-/** Windows has these errors for a file that another program uses. */
-const IN_USE = /EBUSY|EPERM/
+/** Windows has these errors for a file that another program uses, and for its folder. */
+const IN_USE = /EACCES|EBUSY|ENOTEMPTY|EPERM/
 const CLEAR_LINE = "\r\x1b[K"
 
 /** Packages with binaries are optional, so npm reports success even if it has left one out. */
@@ -39,15 +39,16 @@ export async function install() {
   if (!(platform in nodePackages)) return say("wrongNode", { platform })
   // Checked before the download, which takes minutes.
   if (process.platform === "darwin" && parseFloat(release()) < MIN_DARWIN) return say("ownNodeRefused")
+  removeOldNodes()
   // An earlier installation makes room for the next one.
   if (!existsSync(join(root, "node_modules")) && freeGb() < NEEDED_GB) return diskFull()
   const isReplaced = isWindows && existsSync(ownNode)
   if (isReplaced && isAppRunning()) return say("filesInUse")
+  const node = isReplaced ? moveOwnNode() : process.execPath
 
   console.error(say("installing"))
   const started = Date.now()
   const progress = process.stderr.isTTY && setInterval(() => showProgress(Date.now() - started), 1000)
-  const node = isReplaced ? moveOwnNode() : process.execPath
   const complaint = (await npm(node, "ci")) ?? (hasBinaries() ? undefined : await addBinaries())
   if (progress) {
     clearInterval(progress)
@@ -73,7 +74,7 @@ function isAppRunning() {
 
 /**
  * Windows can move a running program, but not delete it, and the start after an update runs on the project's own Node.
- * Returns its new path.
+ * Returns the path of the Node on which this script runs.
  */
 function moveOwnNode() {
   // Even if npm breaks off, the next start must find a Node.
@@ -84,7 +85,7 @@ function moveOwnNode() {
   const original = join(root, "node_modules/node/node_modules", nodePackages[platform], "bin/node.exe")
   if (existsSync(original)) renameSync(original, join(folder, "original.exe"))
   renameSync(ownNode, join(folder, "node.exe"))
-  return join(folder, "node.exe")
+  return existsSync(process.execPath) ? process.execPath : join(folder, "node.exe")
 }
 
 /** Makes npm run the next start on the user's Node. */
@@ -136,16 +137,20 @@ function explain(complaint) {
   // The install scripts of some packages already run on the project's own Node, which an old system's loader refuses.
   if (/\bdyld\b|GLIBC_\d/.test(complaint)) return say("ownNodeRefused")
   const path = /^npm \S+ path (.+)$/m.exec(complaint)?.[1] ?? ""
-  if (isWindows && IN_USE.test(complaint) && path.startsWith(join(root, "node_modules"))) return say("filesInUse")
+  if (isInUse(complaint, path)) return say("filesInUse")
   const folder = NOT_WRITABLE.test(complaint) && path
   return folder ? say("notWritable", { folder }) : say("notInstalled")
 }
+
+/** On Windows, some errors of Node have a path in which Chinese characters are broken. */
+const isInUse = (code, path) => isWindows && IN_USE.test(code) && path.includes("node_modules")
 
 /** Returns a sentence for the user if a folder of the project can't be written to. */
 export function explainError(error) {
   if (DISK_FULL.test(error.code)) return diskFull()
   // On a write-protected disk, Node reports this error for a folder that is created together with its parents.
   const isNotCreated = error.syscall === "mkdir" && error.code === "ENOENT"
+  if (isInUse(error.code, error.path)) return say("filesInUse")
   if (isNotCreated || NOT_WRITABLE.test(error.code)) return say("notWritable", { folder: dirname(error.path) })
   throw error
 }

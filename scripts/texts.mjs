@@ -58,9 +58,9 @@ const texts = {
     zht: "正在建置：{parts}……"
   },
   bundlerBlocked: {
-    en: "Windows blocks a part of Quorvel, probably by Smart App Control. Switch that off in Windows Security, under App & browser control, then start again.",
-    zh: "Windows 阻止了 Quorvel 的一个组件，很可能是因为“智能应用控制”。请在“Windows 安全中心”的“应用和浏览器控制”里关闭它，然后重新启动。",
-    zht: "Windows 封鎖了 Quorvel 的一個元件，很可能是因為「智慧型應用程式控制」。請在「Windows 安全性」的「應用程式與瀏覽器控制」裡關閉它，然後重新啟動。"
+    en: "Windows blocks a part of Quorvel, probably by Smart App Control. First install the updates of Windows, as older versions can't switch it on again. Then switch it off in Windows Security, under App & browser control, and start again.",
+    zh: "Windows 阻止了 Quorvel 的一个组件，很可能是因为“智能应用控制”。请先更新 Windows，因为旧版本关闭它后无法再打开；再到“Windows 安全中心”的“应用和浏览器控制”里关闭它，然后重新启动。",
+    zht: "Windows 封鎖了 Quorvel 的一個元件，很可能是因為「智慧型應用程式控制」。請先更新 Windows，因為舊版本關閉它後無法再開啟；再到「Windows 安全性」的「應用程式與瀏覽器控制」裡關閉它，然後重新啟動。"
   },
   notBuilt: {
     en: "The build has failed: {parts}.",

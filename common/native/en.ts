@@ -109,8 +109,8 @@ export default {
   "desktop.local.stopped": "{{program}} stopped unexpectedly. The compile log has the details.",
   "desktop.local.compileTimeout":
     "Compiling was stopped after {{seconds}} seconds. Check the document for an endless loop.",
-  "desktop.local.compileTimeoutOnWindows":
-    "Compiling was stopped after {{seconds}} seconds. If MiKTeX was asking or installing a package, compile again. Otherwise, check the document for an endless loop.",
+  "desktop.local.miktexTimeout":
+    "Compiling was stopped after {{seconds}} seconds. If MiKTeX was installing packages, compile again. Otherwise, check the document for an endless loop.",
   "desktop.local.tooLarge":
     "Compiling was stopped, as its files grew too large. Check the document for an endless loop.",
   "desktop.local.compileDiskFull": "The disk is full. Make room there, then compile again.",

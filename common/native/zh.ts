@@ -102,8 +102,8 @@ export default {
     "文档需要的宏包还没有安装。请打开 MiKTeX Console，在 Settings 里把自动安装宏包（on-the-fly）设为 Always，然后重新编译。",
   "desktop.local.stopped": "{{program}} 异常退出，详情见编译日志。",
   "desktop.local.compileTimeout": "编译超时：{{seconds}} 秒后仍未结束，已停止。请检查文档中是否有死循环。",
-  "desktop.local.compileTimeoutOnWindows":
-    "编译超时：{{seconds}} 秒后仍未结束，已停止。如果 MiKTeX 正在询问或安装宏包，请重新编译；否则请检查文档中是否有死循环。",
+  "desktop.local.miktexTimeout":
+    "编译超时：{{seconds}} 秒后仍未结束，已停止。如果 MiKTeX 当时正在安装宏包，请重新编译；否则请检查文档中是否有死循环。",
   "desktop.local.tooLarge": "编译写出的文件过大，已停止。请检查文档中是否有死循环。",
   "desktop.local.compileDiskFull": "磁盘空间不足，无法完成编译。请清理磁盘后重新编译。",
   "desktop.local.unexpected": "编译未能完成，详情见应用日志。",

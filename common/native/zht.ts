@@ -102,8 +102,8 @@ export default {
     "文件需要的套件還沒有安裝。請開啟 MiKTeX Console，在 Settings 裡把自動安裝套件（on-the-fly）設為 Always，然後重新編譯。",
   "desktop.local.stopped": "{{program}} 異常結束，詳情見編譯記錄。",
   "desktop.local.compileTimeout": "編譯逾時：{{seconds}} 秒後仍未結束，已停止。請檢查文件中是否有無窮迴圈。",
-  "desktop.local.compileTimeoutOnWindows":
-    "編譯逾時：{{seconds}} 秒後仍未結束，已停止。如果 MiKTeX 正在詢問或安裝套件，請重新編譯；否則請檢查文件中是否有無窮迴圈。",
+  "desktop.local.miktexTimeout":
+    "編譯逾時：{{seconds}} 秒後仍未結束，已停止。如果 MiKTeX 當時正在安裝套件，請重新編譯；否則請檢查文件中是否有無窮迴圈。",
   "desktop.local.tooLarge": "編譯寫出的檔案過大，已停止。請檢查文件中是否有無窮迴圈。",
   "desktop.local.compileDiskFull": "磁碟空間不足，無法完成編譯。請清理磁碟後重新編譯。",
   "desktop.local.unexpected": "編譯未能完成，詳情見應用程式記錄。",

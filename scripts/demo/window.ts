@@ -19,7 +19,10 @@ const root = join(import.meta.dirname, "../..")
 
 /** Returns the exit code of the app after its window was closed and the demo's files were removed. */
 export async function showWindow(sample: Sample, locale: string, args: string[]) {
-  await buildChanged()
+  await buildChanged().catch((error: Error) => {
+    console.error(error.message)
+    process.exit(1)
+  })
   // Ctrl+C must not end this process before it has removed the home folder.
   let interrupted = false
   const interrupt = () => void (interrupted = true)

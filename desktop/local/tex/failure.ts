@@ -64,10 +64,9 @@ export const FAILURES = {
   noPages: messageText("local.noPages"),
   unaskedPackage: messageText("local.unaskedPackage"),
   stopped: (program: string) => messageText("local.stopped", { program }),
-  tooLong: (limitMs: number) =>
-    messageText(process.platform === "win32" ? "local.compileTimeoutOnWindows" : "local.compileTimeout", {
-      seconds: limitMs / 1000
-    }),
+  // MiKTeX can install packages while it compiles.
+  tooLong: (limitMs: number, isMiKTeX: boolean) =>
+    messageText(isMiKTeX ? "local.miktexTimeout" : "local.compileTimeout", { seconds: limitMs / 1000 }),
   tooLarge: messageText("local.tooLarge"),
   diskFull: messageText("local.compileDiskFull"),
   unexpected: messageText("local.unexpected")
@@ -75,7 +74,10 @@ export const FAILURES = {
 
 const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: |(?=Index style file ))(.+)$/gm
 
-/** MiKTeX's last words if it lacks a package, and can't open the window in which it would ask to install it. */
+/**
+ * MiKTeX's last words if it lacks a package, and can't open the window in which it would ask to install it. It runs
+ * hidden, because that window could open behind the app's own.
+ */
 const UNASKED = "GUI framework cannot be initialized"
 
 /** The failure of a program that has ended with an error code. */

@@ -426,12 +426,22 @@ test("without TeX, a compile fails with a message that says what to install", as
   })
 })
 
-texTest("if MiKTeX lacks a package and can't ask for it, the message names the setting that installs it", async () => {
-  const pdflatex = "#!/bin/sh\necho 'pdflatex: GUI framework cannot be initialized.' >&2\nexit 1\n"
-  const PATH = scratchFolder({ pdflatex }, 0o755)
-  const project = await texProject(await openLocal(undefined, { environment: { PATH } }), { "main.tex": article("x") })
-  expect((await project.compile()).error_message).toMatch(/宏包还没有安装.*MiKTeX Console/)
-})
+for (const [state, pdflatex, limits, told] of [
+  [
+    "can't ask for a missing package",
+    "echo 'pdflatex: GUI framework cannot be initialized.' >&2; exit 1",
+    {},
+    /宏包还没有安装.*MiKTeX Console/
+  ],
+  ["installs packages for too long", "exec /bin/sleep 60", { timeoutMs: 500 }, /安装宏包，请重新编译/]
+] as const)
+  texTest(`if MiKTeX ${state}, the message says what to do`, async () => {
+    const PATH = scratchFolder({ initexmf: "#!/bin/sh\n", pdflatex: `#!/bin/sh\n${pdflatex}\n` }, 0o755)
+    const project = await texProject(await openLocal(undefined, { environment: { PATH }, limits }), {
+      "main.tex": article("x")
+    })
+    expect((await project.compile()).error_message).toMatch(told)
+  })
 
 const waitUntilRunning = (directory: string, projectID: string, name = "main") =>
   vi.waitUntil(() => existsSync(join(directory, "build", projectID, `files/${name}.aux`)), { timeout: 60_000 })

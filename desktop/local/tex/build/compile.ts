@@ -17,7 +17,7 @@ import type { LoggedError } from "#desktop/local/tex/log.ts"
 import { type Origin, projectPath } from "#desktop/local/tex/paths.ts"
 import { copyRecords } from "#desktop/local/tex/synctex.ts"
 import { writeCommands } from "#desktop/local/tex/system/commands.ts"
-import type { Installation } from "#desktop/local/tex/system/installation.ts"
+import { findProgram, type Installation, MIKTEX_SETUP } from "#desktop/local/tex/system/installation.ts"
 import { refusedFiles } from "#desktop/local/tex/system/places.ts"
 import { createPrograms } from "#desktop/local/tex/system/programs.ts"
 
@@ -51,7 +51,8 @@ export async function compile(options: CompileOptions): Promise<Ending> {
   if (!main?.read) throw new CompileFailure(FAILURES.noMainFile(mainFile))
   if (UNSAFE_IN_NAME.test(posix.basename(mainFile))) throw new CompileFailure(FAILURES.mainFileName(mainFile))
 
-  using watchdog = createWatchdog(options.limits, options.signal)
+  const isMiKTeX = findProgram(MIKTEX_SETUP, options.installation.folders) !== undefined
+  using watchdog = createWatchdog(options.limits, options.signal, isMiKTeX)
   let result = await attempt(options, watchdog)
   // TeX may have broken off in an auxiliary file of the last job, which can use commands of a package that the document
   // no longer loads. Retry without them.

@@ -9,13 +9,13 @@ export const LIMITS = { timeoutMs: 240_000, outputBytes: 512 * MEBIBYTE }
 
 const STEP_MS = 1000
 
-export function createWatchdog({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
+export function createWatchdog({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal, isMiKTeX: boolean) {
   const exceeded = new AbortController()
   const stop = (message: string) => exceeded.abort(new CompileFailure(message))
   // Counts ticks instead of comparing clock times, so that time in which the computer sleeps doesn't count.
   const step = Math.min(timeoutMs, STEP_MS)
   let remainingMs = timeoutMs
-  const clock = setInterval(() => (remainingMs -= step) > 0 || stop(FAILURES.tooLong(timeoutMs)), step)
+  const clock = setInterval(() => (remainingMs -= step) > 0 || stop(FAILURES.tooLong(timeoutMs, isMiKTeX)), step)
   let measuring: NodeJS.Timeout | undefined
 
   return {

@@ -56,10 +56,7 @@ export function createPrograms(installation: Installation, folders: Folders, sig
   const visibleFolders = sandbox ? SANDBOX_FOLDERS : folders
   const cwd = join(folders.root, folders.directory)
   const has = (name: string) => findProgram(name, installation.folders) !== undefined
-  const isMiKTeX = has(MIKTEX_SETUP)
-  const shellSwitch = isMiKTeX ? DISABLED : RESTRICTED
-  // MiKTeX asks before it installs a package. Only Electron hides the console that would open with each program.
-  const isVisible = isMiKTeX && "electron" in process.versions
+  const shellSwitch = has(MIKTEX_SETUP) ? DISABLED : RESTRICTED
   const commands = commandSettings(visibleFolders.home, environment["PATH"])
   const sharedEnvironment = {
     ...environment,
@@ -79,12 +76,12 @@ export function createPrograms(installation: Installation, folders: Folders, sig
   async function runWithoutSandbox(file: string, args: readonly string[], env: NodeJS.ProcessEnv) {
     let privateFile: string | undefined
     const readErrors = createReportReader((paths) => (privateFile ??= findPrivate(paths)))
-    const exit = await run({ file, args, cwd, env: { ...env, ...REPORTING }, isVisible, readErrors }, signal)
+    const exit = await run({ file, args, cwd, env: { ...env, ...REPORTING }, readErrors }, signal)
     if (privateFile !== undefined) throw new CompileFailure(FAILURES.privateFile(privateFile))
     if (!hasCrashed(exit)) return exit
     // While it reports files, pdfTeX crashes at an error that ends it, before the log names the error. What the second run
     // has read is not known, so it counts as a crash too.
-    return { ...(await run({ file, args, cwd, env, isVisible }, signal)), code: null }
+    return { ...(await run({ file, args, cwd, env }, signal)), code: null }
   }
 
   return {

@@ -9,8 +9,6 @@ interface Command {
   args: readonly string[]
   cwd: string
   env: NodeJS.ProcessEnv
-  /** Lets the program open windows. */
-  isVisible?: boolean
   /** Gets the whole error output in pieces, and returns what is kept of it. */
   readErrors?: (text: string) => string
 }
@@ -26,13 +24,10 @@ export interface Exit {
 const KEPT_CHARACTERS = 256 * 1024
 
 /** An abort kills the program and its child processes. The promise rejects once they have ended. */
-export async function run(
-  { file, args, cwd, env, isVisible, readErrors }: Command,
-  signal: AbortSignal
-): Promise<Exit> {
+export async function run({ file, args, cwd, env, readErrors }: Command, signal: AbortSignal): Promise<Exit> {
   signal.throwIfAborted()
   const detached = process.platform !== "win32"
-  const child = spawn(file, args, { cwd, env, detached, stdio: ["ignore", "pipe", "pipe"], windowsHide: !isVisible })
+  const child = spawn(file, args, { cwd, env, detached, stdio: ["ignore", "pipe", "pipe"], windowsHide: true })
   const output = { stdout: "", stderr: "" }
   for (const stream of ["stdout", "stderr"] as const)
     child[stream].setEncoding("utf8").on("data", (text: string) => {

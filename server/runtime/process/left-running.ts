@@ -48,9 +48,11 @@ export async function findWriting(mark: ProgramsMark): Promise<readonly number[]
   return found.filter((_, index) => !isPreview(lines[index]!))
 }
 
-async function commandLineOf(pid: number) {
-  if (process.platform === "linux") return argumentsOf(pid).join(" ")
-  const listing = promisify(execFile)("ps", ["-ww", "-o", "command=", "-p", String(pid)])
+const commandLineOf = async (pid: number) =>
+  process.platform === "linux" ? argumentsOf(pid).join(" ") : askPs(pid, "command")
+
+async function askPs(pid: number, column: "comm" | "command") {
+  const listing = promisify(execFile)("ps", ["-ww", "-o", `${column}=`, "-p", String(pid)])
   return (await listing.catch(() => ({ stdout: "" }))).stdout.trim()
 }
 
@@ -97,17 +99,24 @@ const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
 async function hasWindow(pid: number) {
-  if (process.platform === "linux") return hasLoadedWindows(pid) && !runsScript(argumentsOf(pid))
-  // The path may have blanks, as in "Google Chrome.app".
-  const program = (await commandLineOf(pid)).replace(/ [-/].*/s, "")
-  return /^\/.*\.app\/Contents\/(MacOS|Frameworks)\//.test(program) && !calculator.test(program)
+  const mayHaveWindow =
+    process.platform === "linux"
+      ? hasLoadedWindows(pid) && !runsScript(argumentsOf(pid))
+      : isMacApp(await askPs(pid, "comm"))
+  return mayHaveWindow && !windowless.test(await commandLineOf(pid))
 }
 
 const hasLoadedWindows = (pid: number) =>
   /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
 
+const isMacApp = (program: string) =>
+  /\.app\/Contents\/(MacOS|Frameworks)\//.test(program) && !calculator.test(program)
+
 /** On macOS, these lie in the folders of programs with windows. */
-const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))( |$)/i
+const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))$/i
+
+/** LibreOffice, browsers and others also convert documents without showing them. */
+const windowless = / --?(batch|convert-to|export|headless)\b/
 
 const argumentsOf = (pid: number) =>
   Buffer.from(read(`/proc/${pid}/cmdline`), "latin1")

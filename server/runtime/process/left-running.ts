@@ -23,7 +23,7 @@ export const markedEnvironment = (id: string) => ({ [variable]: id })
 /** May be wrong about a program that is just ending. One that is just starting shows no environment yet. */
 export const hasLeftRunning = (mark: ProgramsMark) =>
   (hasGroups && mark.groups.some((group) => sendSignal(-group, 0))) ||
-  (process.platform === "linux" && findInProc(mark).length > 0)
+  (process.platform === "linux" && !findInProc(mark).every(hasWindowOnLinux))
 
 /** Returns the ids of the processes. On Windows, none are found, since it has no groups and shows no environment. */
 export async function findLeftRunning(mark: ProgramsMark): Promise<readonly number[]> {
@@ -98,21 +98,22 @@ function findInProc({ id, groups }: ProgramsMark) {
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-async function hasWindow(pid: number) {
-  const mayHaveWindow =
-    process.platform === "linux"
-      ? hasLoadedWindows(pid) && !runsScript(argumentsOf(pid))
-      : isMacApp(await askPs(pid, "comm"))
-  return mayHaveWindow && !windowless.test(await commandLineOf(pid))
+const hasWindow = async (pid: number) =>
+  process.platform === "linux" ? hasWindowOnLinux(pid) : hasWindowOnMac(pid)
+
+function hasWindowOnLinux(pid: number) {
+  const hasLoadedWindows = /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+  const args = argumentsOf(pid)
+  return hasLoadedWindows && !runsScript(args) && !windowless.test(args.join(" "))
 }
 
-const hasLoadedWindows = (pid: number) =>
-  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+async function hasWindowOnMac(pid: number) {
+  const program = await askPs(pid, "comm")
+  const isInApp = /\.app\/Contents\/(MacOS|Frameworks)\//.test(program)
+  return isInApp && !calculator.test(program) && !windowless.test(await askPs(pid, "command"))
+}
 
-const isMacApp = (program: string) =>
-  /\.app\/Contents\/(MacOS|Frameworks)\//.test(program) && !calculator.test(program)
-
-/** On macOS, these lie in the folders of programs with windows. */
+/** These lie in the folders of programs with windows. */
 const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))$/i
 
 /** LibreOffice, browsers and others also convert documents without showing them. */

@@ -61,8 +61,11 @@ const pollMs = 100
 const maxPolls = 300
 
 export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal, find = findLeftRunning) {
+  // Soon after the start, a program may still be the script that launches it, such as one of pyenv.
+  let polls = 5
   for (let found = await find(mark); found.length > 0; found = await find(mark)) {
-    for (let poll = 0; poll < maxPolls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
+    for (let poll = 0; poll < polls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
+    polls = Math.min(2 * polls, maxPolls)
   }
 }
 
@@ -98,8 +101,7 @@ function findInProc({ id, groups }: ProgramsMark) {
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-const hasWindow = async (pid: number) =>
-  process.platform === "linux" ? hasWindowOnLinux(pid) : hasWindowOnMac(pid)
+const hasWindow = async (pid: number) => (process.platform === "linux" ? hasWindowOnLinux(pid) : hasWindowOnMac(pid))
 
 function hasWindowOnLinux(pid: number) {
   const hasLoadedWindows = /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))

@@ -40,6 +40,9 @@ const keptTexts = async (server: TestServer, session: Session) =>
 const isStored = ({ data }: TestServer, text: string) =>
   sh(data, `grep -rl --include='*.json' ${Buffer.from(text).toString("base64")} storage/saved-texts || true`) !== ""
 
+/** Whether the server still takes what changes in the project for the work of a command or its programs. */
+const isRecording = ({ data }: TestServer) => sh(data, "find storage/writing -type f") !== ""
+
 it.live(
   "a text that the user saves while a command works on it is offered when the command has overwritten it",
   withSession({ files: { "论文.md": paper } }, async ({ model, server, session, post }) => {
@@ -190,7 +193,7 @@ it.live(
   withSession({ files: { "论文.md": paper } }, async ({ model, server, session }) => {
     model.say(bash("cd . && nohup python3 -m http.server 0 --bind 127.0.0.1 > /dev/null 2>&1 &"), "It is running.")
     await server.prompt(session, "show it")
-    await sleep(1500)
+    await until(() => !isRecording(server))
     writeFileSync(paperOf(server), hers)
     const { revert } = await takeBack(server, session)
     assert.strictEqual(read(server), hers)

@@ -46,16 +46,16 @@ test
 })
 
 test.skipIf(process.platform !== "linux")(
-  "leaves programs with a window to the user, and what runs in them",
+  "leaves programs with a window to the user, and what runs in them, but ends a conversion by such a program",
   async () => {
     const folder = scratchFolder({
       "open.sh": "LD_PRELOAD=libX11.so.6 sh editor.sh; true",
       "editor.sh": "LD_PRELOAD= sh terminal.sh; true",
       "terminal.sh": "touch started; sleep 30"
     })
-    const mark = await run(`cd '${folder}'; sh open.sh &`)
+    const mark = await run(`cd '${folder}'; sh open.sh & LD_PRELOAD=libX11.so.6 tail -f -- open.sh --headless &`)
     await vi.waitFor(() => expect(existsSync(join(folder, "started"))).toBe(true), 5000)
-    expect(await findLeftRunning(mark)).toHaveLength(1)
+    await vi.waitFor(async () => expect(await findLeftRunning(mark)).toHaveLength(2), 5000)
     expect(await endLeftRunning([mark])).toBe(true)
     expect(await findLeftRunning(mark)).toEqual([])
     expect(hasLeftRunning(mark)).toBe(true)

@@ -23,7 +23,7 @@ export const markedEnvironment = (id: string) => ({ [variable]: id })
 /** May be wrong about a program that is just ending. One that is just starting shows no environment yet. */
 export const hasLeftRunning = (mark: ProgramsMark) =>
   (hasGroups && mark.groups.some((group) => sendSignal(-group, 0))) ||
-  (process.platform === "linux" && findInProc(mark).length > 0)
+  (process.platform === "linux" && !findInProc(mark).every(hasWindowOnLinux))
 
 /** Returns the ids of the processes. On Windows, none are found, since it has no groups and shows no environment. */
 export async function findLeftRunning(mark: ProgramsMark): Promise<readonly number[]> {
@@ -50,9 +50,11 @@ export async function findWriting(mark: ProgramsMark): Promise<readonly number[]
   return found.filter((_, index) => !isPreview(lines[index]!))
 }
 
-async function commandLineOf(pid: number) {
-  if (process.platform === "linux") return argumentsOf(pid).join(" ")
-  const listing = promisify(execFile)("ps", ["-ww", "-o", "command=", "-p", String(pid)])
+const commandLineOf = async (pid: number) =>
+  process.platform === "linux" ? argumentsOf(pid).join(" ") : askPs(pid, "command")
+
+async function askPs(pid: number, column: "comm" | "command") {
+  const listing = promisify(execFile)("ps", ["-ww", "-o", `${column}=`, "-p", String(pid)])
   return (await listing.catch(() => ({ stdout: "" }))).stdout.trim()
 }
 
@@ -61,8 +63,11 @@ const pollMs = 100
 const maxPolls = 300
 
 export async function waitForLeftRunning(mark: ProgramsMark, signal: AbortSignal, find = findLeftRunning) {
+  // Soon after the start, a program may still be the script that launches it, such as one of pyenv.
+  let polls = 5
   for (let found = await find(mark); found.length > 0; found = await find(mark)) {
-    for (let poll = 0; poll < maxPolls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
+    for (let poll = 0; poll < polls && found.some(isRunning); poll++) await sleep(pollMs, undefined, { signal })
+    polls = Math.min(2 * polls, maxPolls)
   }
 }
 
@@ -98,18 +103,25 @@ function findInProc({ id, groups }: ProgramsMark) {
 const isRunning = (pid: number) =>
   process.platform === "linux" ? /\) [^ZX] [^)]*$/.test(read(`/proc/${pid}/stat`)) : isAlive(pid)
 
-async function hasWindow(pid: number) {
-  if (process.platform === "linux") return hasLoadedWindows(pid) && !runsScript(argumentsOf(pid))
-  // The path may have blanks, as in "Google Chrome.app".
-  const program = (await commandLineOf(pid)).replace(/ [-/].*/s, "")
-  return /^\/.*\.app\/Contents\/(MacOS|Frameworks)\//.test(program) && !calculator.test(program)
+const hasWindow = async (pid: number) => (process.platform === "linux" ? hasWindowOnLinux(pid) : hasWindowOnMac(pid))
+
+function hasWindowOnLinux(pid: number) {
+  const hasLoadedWindows = /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+  const args = argumentsOf(pid)
+  return hasLoadedWindows && !runsScript(args) && !windowless.test(args.join(" "))
 }
 
-const hasLoadedWindows = (pid: number) =>
-  /\s\/(usr\/)?lib\S*\/lib(X11|wayland-client)\.so/.test(read(`/proc/${pid}/maps`))
+async function hasWindowOnMac(pid: number) {
+  const program = await askPs(pid, "comm")
+  const isInApp = /\.app\/Contents\/(MacOS|Frameworks)\//.test(program)
+  return isInApp && !calculator.test(program) && !windowless.test(await askPs(pid, "command"))
+}
 
-/** On macOS, these lie in the folders of programs with windows. */
-const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))( |$)/i
+/** These lie in the folders of programs with windows. */
+const calculator = /\/(python[\d.]*|stata-\w+|wolfram(kernel|script))$/i
+
+/** LibreOffice, browsers and others also convert documents without showing them. */
+const windowless = / --?(batch|convert-to|export|headless)\b/
 
 const argumentsOf = (pid: number) =>
   Buffer.from(read(`/proc/${pid}/cmdline`), "latin1")

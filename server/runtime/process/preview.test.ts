@@ -8,6 +8,8 @@ test.each([
   ["/venv/bin/python /venv/bin/tensorboard --logdir 结果", true],
   ["bash -c cd 网站 && nohup python3 -m http.server 8000 > /dev/null 2>&1 & sleep 1; echo ok", true],
   ["bash -c cd 网站 && python3 -m http.server & sleep 1; curl -sI localhost:8000 2>/dev/null | head -1", true],
+  ["bash -c python3 -m http.server & sleep 1; curl -so /dev/null -w %{http_code} localhost:8000", true],
+  ["bash -c python3 -m http.server & sleep 9; curl -so 论文.md localhost:8000/论文.md", false],
   ["bash -c python3 翻译.py; python3 -m http.server", false],
   ["bash -c (while true; do cp 论文.md 备份.md; done) & python3 -m http.server &", false],
   ["bash -c echo 新 > 论文.md; python3 -m http.server", false],

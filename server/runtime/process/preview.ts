@@ -9,13 +9,14 @@ const previews = [
 
 /** A shell that has started it in the background often waits for it. */
 const shellForm = /^\S*sh -l?c /
-const harmlessPart = /^(cat|cd|curl|echo|head|lsof|open|sleep|tail|true|xdg-open)\b[^>]*$/
+const harmlessPart =
+  /^(cat|cd|curl(?!.* (-\w*[oO]|--output|--remote-name))|echo|head|lsof|open|sleep|tail|true|xdg-open)\b[^>]*$/
 
 export function isPreview(commandLine: string) {
   if (!shellForm.test(commandLine)) return isPreviewLine(commandLine)
   const parts = commandLine
     .replace(shellForm, "")
-    .replace(/\d?>(&\d| ?\/dev\/null)/g, "")
+    .replace(/\d?>&\d|(\d?>| -\w*o) ?\/dev\/null/g, "")
     .split(/[;&|\n]+/)
     .map((part) => part.trim())
     .filter(Boolean)

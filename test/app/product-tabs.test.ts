@@ -147,7 +147,7 @@ test("a document is saved before its tab closes or the app quits, and a page tha
 
   const hanging = await openDocument("致谢")
   await hanging.page.evaluate("void setTimeout(() => { for (;;); })")
-  expect(await hanging.close(false)).toBe(true)
+  expect([await hanging.close(false), await hanging.close(true)]).toEqual([false, true])
 
   const leaving = await openDocument("附录")
   await leaving.page.close()

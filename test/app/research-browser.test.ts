@@ -162,6 +162,7 @@ test("a page in full screen fills the window until it is left in any way", async
 
   await leaveBy(() => page.evaluate("document.exitFullscreen()"))
   await leaveBy(() => ask(desk.page, "runDesktopMenuAction", "view.toggleFullscreen"))
+  await leaveBy(() => page.goto(`${site.library}/film`))
   await leaveBy(() => ask(desk.page, "quorvel.browser.newTab"))
   expect(await page.evaluate("document.fullscreenElement")).toBeNull()
   const { id } = (await state()).tabs[0]!

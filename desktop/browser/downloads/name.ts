@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer"
 import type { DownloadItem } from "electron"
 import { guessEncoding } from "#common/encoding/encoding.ts"
 import { isUsedAutomatically } from "#common/safety/protected-file.ts"
@@ -11,17 +12,18 @@ const MAX_EXTENSION_BYTES = 20
  * Returns the name that the site has given to a file. Chromium ignores percent-encoded names that aren't in UTF-8, which
  * are common on Chinese sites.
  */
-export function downloadNameOf(item: Pick<DownloadItem, "getContentDisposition" | "getFilename" | "getURL">) {
+export function downloadNameOf(item: Pick<DownloadItem, "getContentDisposition" | "getFilename">) {
   const disposition = item.getContentDisposition()
-  const [, quoted, plain] = /filename=(?:"([^"]*)|([^;]*))/i.exec(disposition) ?? []
-  const [, lastPart = ""] = /^https?:[^?#]*\/([^/?#]*)/.exec(item.getURL()) ?? []
-  const name = quoted ?? plain ?? lastPart
-  // "filename*=" says which encoding it has. Bytes that aren't percent-encoded are already lost in Electron's text.
-  if (/filename\*=/i.test(disposition) || !/^[ -~]*$/.test(name)) return item.getFilename()
+  const [, quoted, plain = ""] = /filename\s*=\s*(?:"([^"]*)|([^;]*))/i.exec(disposition) ?? []
+  const name = quoted ?? plain
   const text = name.replace(/%([\da-f]{2})/gi, (_, byte: string) => String.fromCharCode(Number.parseInt(byte, 16)))
   const bytes = Buffer.from(text, "latin1")
-  const encoding = guessEncoding(bytes, "gb18030")
-  return encoding === "utf-8" ? item.getFilename() : new TextDecoder(encoding).decode(bytes)
+  // "filename*=" says which encoding it has. Bytes that aren't percent-encoded are already lost in Electron's text.
+  const isFound = isUtf8(bytes) || /filename\*/i.test(disposition) || /[^ -~]/.test(name)
+  if (isFound) return item.getFilename()
+  // As in "5%Fe.pdf"
+  const isPercentage = /^[^%]*\d%[^%]*$/.test(name)
+  return isPercentage ? name : new TextDecoder(guessEncoding(bytes, "gb18030")).decode(bytes)
 }
 
 /** Converts a file name from a web site to one that is valid and harmless on all systems. */

@@ -31,20 +31,19 @@ test.for([
   ["attachment; filename=%C2%DB%CE%C4.caj; size=1", "论文.caj"],
   ['attachment; filename="%C4%BF%C2%BC;%B8%BD%BC%FE.pdf"', "目录;附件.pdf"],
   ["attachment; filename=M%FCller.pdf", "Müller.pdf"],
-  ["attachment", "绿地.pdf"],
-  // Chromium has found these names.
+  ["attachment; filename=5%Fe-ZnO.pdf", "5%Fe-ZnO.pdf"],
+  // Chromium has found these names, or has to take another one.
+  ["attachment", "found"],
+  ['attachment; filename = "100%25.pdf"', "found"],
+  // Also valid in GB18030
+  ["attachment; filename=V%C6%B0%C6%A1ng.pdf", "found"],
   ["attachment; filename=%E8%AE%BA%E6%96%87.pdf", "found"],
   ["attachment; filename*=GBK''%C2%DB%CE%C4.pdf", "found"],
   ['attachment; filename="论文; 附录.pdf"', "found"],
   // Electron has replaced the bytes of a name in GB18030.
   ["attachment; filename=\ufffd\ufffd\ufffd\ufffd.pdf", "found"]
 ] as const)("a download with the header %j is called %j", ([disposition, name]) => {
-  const item = {
-    getContentDisposition: () => disposition,
-    getFilename: () => "found",
-    getURL: () => "https://a.cn/%C2%CC%B5%D8.pdf?from=/b"
-  }
-  expect(downloadNameOf(item)).toBe(name)
+  expect(downloadNameOf({ getContentDisposition: () => disposition, getFilename: () => "found" })).toBe(name)
 })
 
 const PAPER = pdfOf(Array.from({ length: 4 }, () => ["碳汇"]))

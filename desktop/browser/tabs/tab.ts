@@ -9,6 +9,7 @@ import { readFavicon } from "#desktop/browser/tabs/favicon.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import { ERROR_ABORTED } from "#desktop/workbench/view/embedded.ts"
+import { discardPage } from "#desktop/workbench/view/protocol.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 
@@ -150,7 +151,7 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
     /** Loads the address again if there is no page to reload. */
     reload: () =>
       !/^(about:blank)?$/.test(page.getURL()) && (!state.failed || state.httpStatus) ? page.reload() : load(state.url),
-    end: () => page.isDestroyed() || page.close()
+    end: () => discardPage(page)
   }
 }
 

@@ -297,18 +297,20 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   /**
    * Runs the page's "beforeunload" and "pagehide" handlers. Returns whether the page may be closed. A page that doesn't
-   * answer within five seconds is closed anyway, except that "beforeunload" has no time limit while the program's debugger
-   * is attached, as in Electron.
+   * answer within five seconds is closed anyway. As in Electron, there is no time limit while the program's debugger is
+   * attached.
    */
   async unload(canBePrevented = true): Promise<boolean> {
     if (this.#opened?.health.state !== "responsive") return true
     const { page } = this.#opened
-    const dispatch = (name: "beforeunload" | "pagehide") =>
-      page.channel.evaluate<boolean>(`${pageScript("unload")}("${name}")`).catch(logFailure("unload a page"))
-    const askPage = () =>
-      this.debugger.isAttached() ? dispatch("beforeunload") : resultWithin(5000, dispatch("beforeunload"))
-    if (canBePrevented && (await askPage()) && !emitAndCheckPrevented(this, "will-prevent-unload")) return false
-    await resultWithin(5000, dispatch("pagehide"))
+    const dispatch = (name: "beforeunload" | "pagehide") => {
+      const script = `${pageScript("unload")}("${name}")`
+      const answer = page.channel.evaluate<boolean>(script).catch(logFailure("unload a page"))
+      return this.debugger.isAttached() ? answer : resultWithin(5000, answer)
+    }
+    if (canBePrevented && (await dispatch("beforeunload")) && !emitAndCheckPrevented(this, "will-prevent-unload"))
+      return false
+    await dispatch("pagehide")
     return true
   }
 

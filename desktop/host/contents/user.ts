@@ -27,6 +27,16 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
     owner.emit("console-message", createEvent({ level: "error", message, lineNumber, sourceId: fromBrowserURL(url) }))
   })
 
+  let isFullScreen = false
+  function setFullScreen(isEntered: boolean) {
+    if (isFullScreen === isEntered) return
+    isFullScreen = isEntered
+    frame.emit("fullScreen", isEntered)
+    owner.emit(isEntered ? "enter-html-full-screen" : "leave-html-full-screen", createEvent())
+  }
+  // The page can't report these ends of its full screen.
+  for (const name of ["did-navigate", "render-process-gone"]) owner.on(name, () => setFullScreen(false))
+
   const handleNotice = (notice: PageNotice) => {
     switch (notice.kind) {
       case "key":
@@ -37,8 +47,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)
       case "full-screen":
-        frame.emit("fullScreen", notice.isEntered)
-        return owner.emit(notice.isEntered ? "enter-html-full-screen" : "leave-html-full-screen", createEvent())
+        return setFullScreen(notice.isEntered)
       case "language":
         return viewer.setsLanguage && frame.changeLook({ language: languageOf(notice.tag) })
       case "window":

@@ -20,7 +20,7 @@ import {
 import { EMBEDDED_PREFERENCES, ERROR_ABORTED, onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
-import { evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
+import { discardPage, evaluateInWorld } from "#desktop/workbench/view/protocol.ts"
 import { adaptWritingPage, refreshWritingPage } from "#desktop/workbench/writing-page/adapt.ts"
 
 export type TabPage = ReturnType<typeof createTabPage>
@@ -187,15 +187,18 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     /** Cancels waiting for the page. Pending calls of `save` get false. */
     stopSaving: saver.cancel,
 
-    /** Resolves with false if the page prevents closing. It can't do so with `discard`. */
+    /** Resolves with false if the page prevents closing, or doesn't answer. With `discard`, it isn't asked. */
     async close(discard: boolean) {
       if (page.isDestroyed()) return true
       const outcome = Promise.withResolvers<boolean>()
       page.once("destroyed", () => outcome.resolve(true)).once("will-prevent-unload", () => outcome.resolve(false))
       isClosing = true
-      page.close({ waitForBeforeUnload: !discard && !page.isCrashed() })
-      // While the debugger is attached, Chromium has no time limit for the answer of a page that hangs.
-      if (!(await resolvesWithin(CLOSE_TIMEOUT_MS, outcome.promise))) page.close()
+      if (discard || page.isCrashed()) discardPage(page)
+      else {
+        page.close({ waitForBeforeUnload: true })
+        // A page that hangs may have changes that it hasn't reported yet, so the user decides whether to discard them.
+        if (!(await resolvesWithin(CLOSE_TIMEOUT_MS, outcome.promise))) outcome.resolve(false)
+      }
       return (isClosing = await outcome.promise)
     }
   }

@@ -9,6 +9,7 @@ import { wireContextMenu } from "#desktop/shell/menu/context.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
 import { EMBEDDED_PREFERENCES, onDocumentLoaded } from "#desktop/workbench/view/embedded.ts"
 import { insertStyles } from "#desktop/workbench/view/inject.ts"
+import { discardPage } from "#desktop/workbench/view/protocol.ts"
 import { managerAddress, managerSelection } from "#desktop/workbench/view/selection.ts"
 import { isViewAlive, stageOf } from "#desktop/workbench/view/stage.ts"
 import { registerWritingThemeView } from "#desktop/workbench/writing-page/theme.ts"
@@ -33,7 +34,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     view.setVisible(false)
     stage.show("manager", view, bounds, () => {
       if (current?.view === view) current = undefined
-      if (isViewAlive(view)) view.webContents.close()
+      if (isViewAlive(view)) discardPage(view.webContents)
     })
     await view.webContents.loadURL(address).catch((error: unknown) => {
       // Ignores the error if the view was replaced meanwhile.

@@ -10,6 +10,7 @@ import { EMBEDDED_PREFERENCES, ERROR_ABORTED, onDocumentLoaded } from "#desktop/
 import { insertStyles, runInWorld } from "#desktop/workbench/view/inject.ts"
 import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "#desktop/workbench/view/knowledge.ts"
 import { productNavigation } from "#desktop/workbench/view/navigation.ts"
+import { discardPage } from "#desktop/workbench/view/protocol.ts"
 import { layOutWritingView } from "#desktop/workbench/writing-page/view.ts"
 
 export type ProductPage = ReturnType<typeof createProductPage>
@@ -171,7 +172,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
       if (action === "reload") reload()
       if (action === "home") load(products.urls[id])
     },
-    end: () => page.isDestroyed() || page.close()
+    end: () => discardPage(page)
   }
 }
 

@@ -17,6 +17,16 @@ export function protocolOf(page: WebContents) {
   return protocol
 }
 
+/**
+ * Closes a page without asking it. While the debugger is attached, Chromium would wait forever for the answer of a page
+ * that hangs.
+ */
+export function discardPage(page: WebContents) {
+  if (page.isDestroyed()) return
+  page.debugger.detach()
+  page.close()
+}
+
 /** Evaluates an expression. Retries if the page navigates meanwhile. */
 export async function evaluateInWorld<Value>(page: WebContents, world: World, expression: string): Promise<Value> {
   for (let tries = 1; ; tries++) {

@@ -261,8 +261,12 @@ function createStage(window: BrowserWindow) {
   window.on("resize", fitView)
   // On macOS, the window has its final size only now.
   window.on("enter-full-screen", fitView)
-  // The user has made the window smaller, which the page doesn't notice.
-  window.on("leave-full-screen", leaveFullScreen)
+  // The user has made the window smaller, which the page doesn't notice. If it hangs, it can't leave the full screen.
+  window.on("leave-full-screen", () => {
+    leaveFullScreen()
+    fullScreenView = undefined
+    fitView()
+  })
   window.once("closed", reset)
   window.webContents.on("render-process-gone", reset)
   window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {

@@ -123,6 +123,8 @@ export const REQUESTS = {
   setForceFocus: request<(enabled: boolean) => void>("set-force-focus"),
   /** Reports whether an answer is running that the end of the app would interrupt. */
   setAnswering: request<(isRunning: boolean) => void>("set-answering"),
+  /** Reports whether the user is typing in the page. An unfinished word of an input method counts as typing. */
+  setTyping: request<(isTyping: boolean) => void>("set-typing"),
   getZoomFactor: request<() => number>("get-zoom-factor"),
   setZoomFactor: request<(factor: number) => void>("set-zoom-factor"),
   getPinchZoomEnabled: request<() => boolean>("get-pinch-zoom-enabled"),

@@ -86,7 +86,7 @@ test("typing goes on where the user has left it when the window becomes active a
   await expect.poll(() => notes.inputValue()).toBe("一")
   await setWindowState(desk, "minimized")
   await setWindowState(desk, "normal")
-  await expect.poll(() => desk.page.evaluate("document.hasFocus()")).toBe(false)
+  await expect.poll(() => notes.page().evaluate("document.hasFocus()")).toBe(true)
   await keyboard.type("二")
   await expect.poll(() => notes.inputValue()).toBe("一二")
 

@@ -2,7 +2,7 @@
 // done.
 
 import type { WebContents } from "electron"
-import { clickAt, dragPointer, movePointer } from "#desktop/browser/automation/input.ts"
+import { clickAt, dragPointer, movePointer, waitForTypingPause } from "#desktop/browser/automation/input.ts"
 import type { Point } from "#desktop/browser/automation/pointer.ts"
 import { STALE_REF } from "#desktop/browser/automation/reading.ts"
 import { readVerification } from "#desktop/browser/automation/verification.ts"
@@ -26,6 +26,7 @@ const FAULTS: Record<Fault["fault"], string> = {
 }
 
 export const click: Act = async (page, command, signal) => {
+  await waitForTypingPause(page, signal)
   const point = throwIfFault(
     await browserOperation(runInWorld(page, "research", "research-point", refOf(command)), signal)
   )
@@ -53,6 +54,7 @@ export const select: Act = async (page, command, signal) => {
 }
 
 export const drag: Act = async (page, { fromX = 0, fromY = 0, toX = 0, toY = 0 }, signal) => {
+  await waitForTypingPause(page, signal)
   const from = { x: fromX, y: fromY }
   const { candidates } = await readVerification(page, signal)
   if (candidates.some(({ bounds }) => isWithin(from, bounds)))

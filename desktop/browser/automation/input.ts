@@ -5,12 +5,22 @@ import { BrowserWindow, type WebContents } from "electron"
 import { type Point, pointerPath } from "#desktop/browser/automation/pointer.ts"
 import { browserOperation, sleep } from "#desktop/browser/automation/wait.ts"
 import { withAgentInput } from "#desktop/browser/partition/permission.ts"
+import { isTyping } from "#desktop/shell/window/typing.ts"
 import { protocolOf } from "#desktop/workbench/view/protocol.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 
 type Send = WebContents["debugger"]["sendCommand"]
 
 const STEP_MS = 8
+const POLL_MS = 50
+/** A word of an input method can stay unfinished for minutes. */
+const MAX_TYPING_MS = 20_000
+
+/** Waits until the user pauses. Call this before a press, which takes the keyboard away for a moment. */
+export async function waitForTypingPause(page: WebContents, signal: AbortSignal) {
+  const window = BrowserWindow.fromWebContents(page)!
+  for (const end = Date.now() + MAX_TYPING_MS; isTyping(window) && Date.now() < end;) await sleep(POLL_MS, signal)
+}
 
 export const clickAt = (page: WebContents, point: Point, signal: AbortSignal) =>
   withInput(page, signal, async (send) => {

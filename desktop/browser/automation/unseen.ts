@@ -12,8 +12,8 @@ const HEAD_START_MS = 1000
 
 /** The windows in which the agent has worked since the answer began. */
 const usedWindows = new Set<BrowserWindow>()
-/** The pages that believe that they are visible and have the focus. */
-const awakePages = new Set<WebContents>()
+/** The pages that believe that they are visible and have the focus, and what listens to the user's input there. */
+const awakePages = new Map<WebContents, () => void>()
 
 /**
  * Delays a minimized window, so that one which the user can see gets the agent's command, if it shows the same
@@ -42,18 +42,20 @@ export async function withDrawnWindow<Value>(window: BrowserWindow, work: () => 
 export function wakePage(window: BrowserWindow, page: WebContents) {
   const isUsed = () => window.isFocused() && stageOf(window).hasFocus()
   if (awakePages.has(page) || isUsed()) return
-  awakePages.add(page)
+  const onInput = () => isUsed() && letSleep(page)
+  awakePages.set(page, onInput)
+  page.on("input-event", onInput)
   emulateFocus(page, true)
-  page.on("input-event", function sleepIfUsed() {
-    if (awakePages.has(page) && !isUsed()) return
-    page.off("input-event", sleepIfUsed)
-    if (awakePages.delete(page)) emulateFocus(page, false)
-  })
+}
+
+function letSleep(page: WebContents) {
+  page.off("input-event", awakePages.get(page)!)
+  awakePages.delete(page)
+  if (!page.isDestroyed()) emulateFocus(page, false)
 }
 
 function forgetAnswer() {
-  for (const page of awakePages) if (!page.isDestroyed()) emulateFocus(page, false)
-  awakePages.clear()
+  for (const page of awakePages.keys()) letSleep(page)
   usedWindows.clear()
 }
 

@@ -7,6 +7,7 @@ import { setEntryStage } from "#desktop/shell/window/geometry.ts"
 import { setForceFocus } from "#desktop/shell/window/page/force-focus.ts"
 import { setAnswering } from "#desktop/shell/window/running-answer.ts"
 import { createSessionWindowRoutes } from "#desktop/shell/window/session-route.ts"
+import { setTyping } from "#desktop/shell/window/typing.ts"
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "#desktop/shell/window/zoom.ts"
 
@@ -29,6 +30,7 @@ export function windowHandlers(
       onColors(window, theme.mode)
     },
     setAnswering: ({ window }, isRunning) => setAnswering(window, isRunning),
+    setTyping: ({ window }, isTyping) => setTyping(window, isTyping),
     setForceFocus: ({ window }, enabled) => setForceFocus(window.webContents, enabled),
     getZoomFactor: ({ window }) => window.webContents.getZoomFactor(),
     setZoomFactor: ({ window }, factor) => setZoomFactor(window, factor),

@@ -13,6 +13,7 @@ function open(zoom = 1) {
     isDestroyed: () => false,
     getZoomFactor: () => zoom,
     focus: vi.fn(),
+    isFocused: () => false,
     send: vi.fn()
   })
   const contentView = {
@@ -43,6 +44,7 @@ function createView(picture = Promise.resolve("data:,")) {
       getURL: () => "http://a.com/",
       capturePage,
       focus: vi.fn(),
+      isFocused: () => false,
       getZoomFactor: () => zoom,
       setZoomFactor: (next: number) => void (zoom = next)
     }),
@@ -154,9 +156,9 @@ test("the keyboard returns to the page where the user has last pressed a key or 
   await stage.pressForAgent(async () => {
     focused = "web"
     press(web, "mouseDown")
-    // A key of the user that gets into the view because of the agent.
-    press(web, "rawKeyDown")
   })
+  // A key of the user that gets into the view because of the agent.
+  press(web, "rawKeyDown")
   expect([focused, activateWindow()]).toEqual(["app", "app"])
   await stage.pressForAgent(async () => {
     for (const _ of ["the agent's", "the user's"]) press(web, "mouseDown")

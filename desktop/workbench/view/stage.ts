@@ -33,6 +33,9 @@ const stages = new WeakMap<BrowserWindow, Stage>()
 /** The view is hidden when the page has drawn its picture, or after this time, because it covers a menu. */
 const PICTURE_TIMEOUT_MS = 1000
 
+/** For this long after a press of the agent, keys that reach the view are no sign that the user wants to type there. */
+const STRAY_KEYS_MS = 1000
+
 /**
  * Whether an "input-event" of this type is a key press, a click or a tap. There are events for every movement of the mouse
  * too. Keys come as "rawKeyDown" on all systems.
@@ -62,7 +65,7 @@ function createStage(window: BrowserWindow) {
    */
   let keyboardView: WebContentsView | undefined
   const followedViews = new WeakSet<WebContentsView>()
-  /** Set while the agent sends a mouse press to the view. */
+  /** Set while the agent sends a mouse press to the view, and shortly after. */
   let agentPress: { isReported: boolean } | undefined
 
   /** A view of the same kind stays visible until the new one is placed. */
@@ -183,14 +186,15 @@ function createStage(window: BrowserWindow) {
     const { webContents } = view ?? window
     webContents.on("input-event", (_event, { type }) => {
       if (!isPress(type) || (view && isDueToAgent(type)) || keyboardView === view) return
+      keyboardView = view
       // A click can be reported after the "focus" event of the window, which has moved the focus elsewhere.
-      moveFocus(view)
+      if (!webContents.isFocused()) returnFocus()
     })
   }
 
   /**
    * Whether an input of the view doesn't tell where the user wants to type. The agent sends no keys, but those of the
-   * user can get into the view during its press.
+   * user can get into the view until the focus has returned.
    */
   function isDueToAgent(type: string) {
     if (!agentPress) return false
@@ -202,9 +206,13 @@ function createStage(window: BrowserWindow) {
 
   /** Sends a mouse press of the agent to the view. The keyboard stays where it is. */
   async function pressForAgent(send: () => Promise<unknown>) {
-    agentPress = { isReported: false }
-    await send().finally(() => (agentPress = undefined))
-    returnFocus()
+    const press = { isReported: false }
+    agentPress = press
+    await send().finally(() => {
+      press.isReported = true
+      setTimeout(() => agentPress === press && (agentPress = undefined), STRAY_KEYS_MS).unref()
+      returnFocus()
+    })
   }
 
   /**

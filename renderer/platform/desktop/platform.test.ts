@@ -102,3 +102,18 @@ test("only a window without the focus shows notifications, and clicking one focu
   shown[0]?.dispatchEvent(new Event("click"))
   await expect.poll(() => calls.flat()).toEqual(["showWindow", "setWindowFocus", "clicked"])
 })
+
+test("typing is reported until a pause, and an unfinished word of an input method isn't one", async () => {
+  const { calls } = await setUp()
+  vi.useFakeTimers()
+  window.dispatchEvent(new KeyboardEvent("keydown", { key: "Process" }))
+  window.dispatchEvent(new InputEvent("input", { isComposing: true }))
+  vi.runAllTimers()
+  expect(calls).toEqual([["setTyping", true]])
+  window.dispatchEvent(new CompositionEvent("compositionend"))
+  vi.runAllTimers()
+  expect(calls).toEqual([
+    ["setTyping", true],
+    ["setTyping", false]
+  ])
+})

@@ -5,6 +5,7 @@ import type { DesktopApi, UpdaterState } from "#common/bridge/bridge.ts"
 import { extensionsWhere } from "#common/file-name/file-type.ts"
 import { mediaTypes } from "#common/file-name/media-type.ts"
 import { DRAFT_STORAGE } from "#common/page-store/store-name.ts"
+import { reportTyping } from "#renderer/platform/desktop/typing.ts"
 import { createZoom } from "#renderer/platform/desktop/zoom.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import { logFailure } from "#renderer/platform/log-failure.ts"
@@ -28,11 +29,12 @@ declare global {
   }
 }
 
-/** Also lets keys and pinches zoom the page until the reactive owner is disposed. */
+/** Also lets keys and pinches zoom the page, and reports typing, until the reactive owner is disposed. */
 export function createPlatform(api: DesktopApi, windowState: { id: string; frameless: boolean }): Platform {
   const lifetime = new AbortController()
   if (getOwner()) onCleanup(() => lifetime.abort())
   const zoom = createZoom(api, lifetime.signal)
+  reportTyping(api, lifetime.signal)
 
   const platform: Platform = {
     ...bridgeMembers(api),

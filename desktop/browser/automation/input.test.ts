@@ -4,7 +4,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { dragPointer } from "#desktop/browser/automation/input.ts"
 import { sleep } from "#desktop/browser/automation/wait.ts"
 
-vi.mock("electron", () => ({ webContents: { getFocusedWebContents: () => null } }))
+/** A window that doesn't have the focus. */
+function openWindow() {
+  const state = { webContents: new EventEmitter(), isDestroyed: () => false, isFocused: () => false }
+  return Object.assign(new EventEmitter(), state)
+}
+vi.mock("electron", () => ({ BrowserWindow: { fromWebContents: openWindow } }))
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 

@@ -43,6 +43,7 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
         return owner.emit("before-input-event", createEvent(), notice.key)
       case "input":
         if (/down$/i.test(notice.type)) viewer.onFocus(notice.type === "mouseDown")
+        if (/^mouse(?!Wheel)/.test(notice.type)) owner.emit("before-mouse-event", createEvent(), { type: notice.type })
         return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)

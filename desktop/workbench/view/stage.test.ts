@@ -130,7 +130,8 @@ test("the keyboard returns to the page where the user has last pressed a key or 
   let focused = ""
   vi.mocked(app.focus).mockImplementation(() => void (focused = "app"))
   vi.mocked(web.focus).mockImplementation(() => void (focused = "web"))
-  const press = (page: EventEmitter, type: string) => void page.emit("input-event", {}, { type })
+  const press = (page: EventEmitter, type: string) =>
+    void page.emit(type.startsWith("mouse") ? "before-mouse-event" : "input-event", {}, { type })
   /** Electron focuses the app's page before it reports that the window is active. */
   function activateWindow() {
     window.isFocused = () => true

@@ -184,12 +184,15 @@ function createStage(window: BrowserWindow) {
     if (view && followedViews.has(view)) return
     if (view) followedViews.add(view)
     const { webContents } = view ?? window
-    webContents.on("input-event", (_event, { type }) => {
+    function follow(type: string) {
       if (!isPress(type) || (view && isDueToAgent(type)) || keyboardView === view) return
       keyboardView = view
       // A click can be reported after the "focus" event of the window, which has moved the focus elsewhere.
       if (!webContents.isFocused()) returnFocus()
-    })
+    }
+    // Unlike "input-event", this one also tells of clicks in a frame of another site.
+    webContents.on("before-mouse-event", (_event, { type }) => follow(type))
+    webContents.on("input-event", (_event, { type }) => void (type !== "mouseDown" && follow(type)))
   }
 
   /**

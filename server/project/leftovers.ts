@@ -23,8 +23,10 @@ export const removeLeftovers = Effect.gen(function* () {
   const keeper = makeVersionKeeper(directory)
   const clear = (path: string) =>
     Effect.tryPromise(async () => {
+      // Undefined if an edit has just ended and removed its own file.
+      const found = await stat(toPath(path)).catch(() => undefined)
       // Not the modification time: the user may have saved the file long before it was to be replaced.
-      if (!isAbandoned(path, (await stat(toPath(path))).ctimeMs)) return
+      if (found === undefined || !isAbandoned(path, found.ctimeMs)) return
       const keep = (version: string, file: string, isEdited: boolean) =>
         keeper.keep(version, file, isEdited ? "others" : "anybody")
       // Earlier versions put files aside under such names.

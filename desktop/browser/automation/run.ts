@@ -55,6 +55,7 @@ export const createCommandRunner =
         destroyed: () => window.isDestroyed(),
         signal
       })
+      /** Also wakes the page, which may be a popup that has just opened. */
       function visiblePage() {
         const page = browser?.shownPage()
         if (page) wakePage(window, page)

@@ -13,7 +13,7 @@ import { createTab, type ResearchTab, type TabInput } from "#desktop/browser/tab
 import { pushEvent } from "#desktop/shell/bridge/push-event.ts"
 import { nativeLocale } from "#desktop/shell/native-text.ts"
 import { parseBounds } from "#desktop/workbench/view/bounds.ts"
-import { isPress, stageOf } from "#desktop/workbench/view/stage.ts"
+import { onPress, stageOf } from "#desktop/workbench/view/stage.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
 
@@ -124,11 +124,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     })
     tabs.set(tab.id, tab)
     stage.followFullScreen(tab.view)
-    const allowPopupsAfterPress = (_event: unknown, { type }: { type: string }) => {
-      if (isPress(type)) popupCount = 0
-    }
-    // Only the second event comes for clicks in a frame of another site, and only the first one for keys and taps.
-    tab.page.on("input-event", allowPopupsAfterPress).on("before-mouse-event", allowPopupsAfterPress)
+    onPress(tab.page, () => (popupCount = 0))
     wireShortcutsAndMenu(tab, {
       window,
       open(address) {

@@ -36,11 +36,17 @@ const PICTURE_TIMEOUT_MS = 1000
 /** For this long after a press of the agent, keys that reach the view are no sign that the user wants to type there. */
 const STRAY_KEYS_MS = 1000
 
-/**
- * Whether an "input-event" of this type is a key press, a click or a tap. There are events for every movement of the mouse
- * too. Keys come as "rawKeyDown" on all systems.
- */
+/** Whether an "input-event" of this type is a key press, a click or a tap. There are events for every mouse move too. */
 export const isPress = (type: string) => /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)
+
+/**
+ * Reports key presses, clicks and taps. "input-event" lacks those in frames of other sites, and "before-mouse-event" has at
+ * least the clicks.
+ */
+export function onPress(page: WebContents, listener: (type: string) => void) {
+  page.on("before-mouse-event", (_event, { type }) => void (type === "mouseDown" && listener(type)))
+  page.on("input-event", (_event, { type }) => void (type !== "mouseDown" && isPress(type) && listener(type)))
+}
 
 export function stageOf(window: BrowserWindow) {
   const stage = stages.get(window) ?? createStage(window)
@@ -184,15 +190,12 @@ function createStage(window: BrowserWindow) {
     if (view && followedViews.has(view)) return
     if (view) followedViews.add(view)
     const { webContents } = view ?? window
-    function follow(type: string) {
-      if (!isPress(type) || (view && isDueToAgent(type)) || keyboardView === view) return
+    onPress(webContents, (type) => {
+      if ((view && isDueToAgent(type)) || keyboardView === view) return
       keyboardView = view
       // A click can be reported after the "focus" event of the window, which has moved the focus elsewhere.
       if (!webContents.isFocused()) returnFocus()
-    }
-    // Unlike "input-event", this one also tells of clicks in a frame of another site.
-    webContents.on("before-mouse-event", (_event, { type }) => follow(type))
-    webContents.on("input-event", (_event, { type }) => void (type !== "mouseDown" && follow(type)))
+    })
   }
 
   /**

@@ -50,6 +50,11 @@ export const ProviderModel = Schema.Struct({
     reasoning: Schema.Boolean,
     attachment: Schema.Boolean,
     toolcall: Schema.Boolean,
+    /**
+     * The service says that the model can't use tools. They are sent all the same, so that the service's refusal reaches
+     * the user, but such a model is never chosen by default.
+     */
+    lacksTools: Schema.optionalKey(Schema.Boolean),
     input: Modalities,
     output: Modalities,
     interleaved: Schema.Union([Schema.Boolean, Schema.Struct({ field: text })])

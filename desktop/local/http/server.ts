@@ -23,6 +23,8 @@ const HEADERS = {
   "cache-control": "no-store"
 }
 
+const CLOSE_TIMEOUT_MS = 1000
+
 export const listen = ({ port, ...site }: Site & { port: number }) =>
   listenOnLoopback(port, (request, response) => void serve(site, request, response))
 
@@ -32,9 +34,12 @@ export async function listenOnLoopback(port: number, listener: RequestListener) 
   const address = server.address()
   return {
     url: `http://127.0.0.1:${typeof address === "object" ? address?.port : port}`,
+    /** Lets running requests finish, because one may still save something. */
     async close() {
-      server.close().closeAllConnections()
-      await once(server, "close")
+      const closed = once(server.close(), "close")
+      const timer = setTimeout(() => server.closeAllConnections(), CLOSE_TIMEOUT_MS)
+      await closed
+      clearTimeout(timer)
     }
   }
 }

@@ -147,14 +147,22 @@ const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id)
 /** The options for side tasks such as titles, which need little reasoning. The first variant is the lightest. */
 export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
-  const [lightest = {}] = Object.values(variants)
-  if (providerID === "openai" || isServedBy(model, "openai", "copilot", "xai"))
+  const [first = {}] = Object.values(variants)
+  // Nobody reads a summary. Models with a budget of tokens don't reason without one.
+  const { reasoningSummary: _, include: _encrypted, ...lightest } = setsBudget(first) ? {} : first
+  if (providerID === "openai" || isServedBy(model, "openai", "azure", "copilot", "xai"))
     return mergeRecords({ store: false }, lightest)
   if (Object.keys(lightest).length > 0) return lightest
   if (providerID === "venice") return { veniceParameters: { disableThinking: true } }
-  const isRouted = providerID === "openrouter" || providerID === "llmgateway"
-  return isRouted && api.id.includes("google") ? { reasoning: { enabled: false } } : {}
+  // Gemini can't be kept from reasoning.
+  return isRouted(model) && api.id.includes("google") ? { reasoning: { effort: "low" } } : {}
 }
+
+const setsBudget = (settings: JsonRecord): boolean =>
+  Object.values(settings).some((value) => typeof value === "number" || (isRecord(value) && setsBudget(value)))
+
+/** Also recognises the ids that the app derives if the user has entered the address or connected it twice. */
+const isRouted = ({ providerID }: ProviderModel) => /^(openrouter|llmgateway)/.test(providerID)
 
 /** Puts the settings under the key that the model's package reads. */
 export function providerOptions(model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions {

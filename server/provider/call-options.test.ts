@@ -104,10 +104,12 @@ it.each([
   assert.deepStrictEqual(providerOptions(target, settings), expected)
 })
 
+const withoutSummary = { store: false, ...summary, reasoningSummary: null }
+
 it.each([
   [model("@ai-sdk/openai", "gpt-5"), { store: false }],
-  [model("@ai-sdk/openai", "gpt-5.2", "p", true), { store: false, reasoningEffort: "none" }],
-  [model("@ai-sdk/azure", "gpt-5.2", "p", true), { store: false, reasoningEffort: "none" }],
+  [model("@ai-sdk/openai", "gpt-5", "p", true), { ...withoutSummary, reasoningEffort: "minimal" }],
+  [model("@ai-sdk/azure", "gpt-5.2", "p", true), { ...withoutSummary, reasoningEffort: "none" }],
   // With a budget, it would reason.
   [model("@ai-sdk/anthropic", "claude-haiku-4-5", "p", true), {}],
   // Refuses a request not to reason.

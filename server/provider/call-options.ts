@@ -148,8 +148,8 @@ const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id)
 export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
   const [first = {}] = Object.values(variants)
-  // Nobody reads a summary. Models with a budget of tokens don't reason without one.
-  const { reasoningSummary: _, include: _encrypted, ...lightest } = setsBudget(first) ? {} : first
+  // Models that are given a budget of tokens don't reason without one.
+  const lightest = setsBudget(first) ? {} : withoutSummary(first)
   if (providerID === "openai" || isServedBy(model, "openai", "azure", "copilot", "xai"))
     return mergeRecords({ store: false }, lightest)
   if (Object.keys(lightest).length > 0) return lightest
@@ -157,6 +157,10 @@ export function smallOptions(model: ProviderModel): JsonRecord {
   // Gemini can't be kept from reasoning.
   return isRouted(model) && api.id.includes("google") ? { reasoning: { effort: "low" } } : {}
 }
+
+/** OpenAI's package requests a summary unless this is null. */
+const withoutSummary = (settings: JsonRecord) =>
+  "reasoningSummary" in settings ? { ...settings, reasoningSummary: null } : settings
 
 const setsBudget = (settings: JsonRecord): boolean =>
   Object.values(settings).some((value) => typeof value === "number" || (isRecord(value) && setsBudget(value)))

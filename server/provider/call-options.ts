@@ -154,7 +154,7 @@ export function smallOptions(model: ProviderModel): JsonRecord {
     return mergeRecords({ store: false }, lightest)
   if (Object.keys(lightest).length > 0) return lightest
   if (providerID === "venice") return { veniceParameters: { disableThinking: true } }
-  // Gemini can't be kept from reasoning.
+  // Gemini refuses a request not to reason.
   return isRouted(model) && api.id.includes("google") ? { reasoning: { effort: "low" } } : {}
 }
 

@@ -27,25 +27,25 @@ export const withCorrections =
     if (typeof written !== "string") return send(input, init)
     const key = `${input} ${/"model":"[^"]*"/.exec(written)?.[0]}`
     const known = helpfulCorrections.get(key) ?? []
-    const body = known.reduce((text, correction) => correct(text, correction) ?? text, written)
+    const body = known.reduce(correct, written)
     const response = await send(input, { ...init, body })
     if (response.ok) return response
 
     const refusal = await response.clone().text()
-    const correction = corrections.find((one) => one.refusal.test(refusal))
-    const correctedBody = correction && correct(body, correction)
-    if (correction === undefined || correctedBody === undefined) return response
-    const secondResponse = await send(input, { ...init, body: correctedBody })
+    const correction = corrections.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
+    if (correction === undefined) return response
+    const secondResponse = await send(input, { ...init, body: correct(body, correction) })
     const hasHelped = secondResponse.ok
     if (hasHelped) helpfulCorrections.set(key, [...known, correction])
     await (hasHelped ? response : secondResponse).body?.cancel()
     return hasHelped ? secondResponse : response
   }
 
+/** Returns the same text if there is nothing to correct. */
 function correct(body: string, { apply }: Correction) {
   const request = parseJson(body)
   const corrected = isRecord(request) ? apply(request) : undefined
-  return corrected && JSON.stringify(corrected)
+  return corrected === undefined ? body : JSON.stringify(corrected)
 }
 
 function withoutReasoningSummary(request: JsonRecord) {

@@ -1,9 +1,11 @@
+// Decides how long an answer may get, as far as the request has to say it.
+
 import type { ProviderModel } from "#common/records/provider.ts"
 import { missingAnswerLimit } from "#server/llm/protocol/chat-compatibility.ts"
 import { usesProtocol } from "#server/provider/package.ts"
 import { maxOutputTokens } from "#server/session/context-window.ts"
 
-/** Enough for a title and the reasoning before it. */
+/** Enough for a title and the reasoning before it. Some services reserve the price of the longest possible answer. */
 const maxSideTaskTokens = 8_000
 
 interface OutputLimitOptions {

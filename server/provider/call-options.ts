@@ -148,7 +148,7 @@ const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id)
 export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
   const [first = {}] = Object.values(variants)
-  // Models that are given a budget of tokens don't reason without one.
+  // Without a budget of tokens, Claude doesn't reason, and other models decide how much.
   const lightest = setsBudget(first) ? {} : withoutSummary(first)
   if (providerID === "openai" || isServedBy(model, "openai", "azure", "copilot", "xai"))
     return mergeRecords({ store: false }, lightest)

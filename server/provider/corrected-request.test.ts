@@ -2,6 +2,9 @@ import { assert, it } from "vitest"
 import { withCorrections } from "#server/provider/corrected-request.ts"
 import { modelFetch } from "#server/provider/model-fetch.ts"
 
+const tooLong = "max_tokens is too large: 32000. This model supports at most 16384 completion tokens."
+const overflow = "input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000"
+const tooDear = "This request requires more credits, or fewer max_tokens. You requested up to 32000 tokens."
 const verify =
   "litellm.BadRequestError: OpenAIException - Your organization must be verified to generate reasoning summaries."
 const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
@@ -27,6 +30,7 @@ let lastModel = 0
 const bodyOf = (request: object) => JSON.stringify({ model: `m${++lastModel}`, ...request })
 
 it.each([
+  [tooLong, { ...asked(), max_tokens: 32_000 }, asked()],
   [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
   [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],
   [isMissing, asked({ reasoning_content: "" }), asked({ reasoning_content: " " })]
@@ -38,18 +42,27 @@ it.each([
 })
 
 it.each([
-  ["has nothing to correct", asked({ reasoning_content: "hm" }), passBack],
-  ["isn't about a field", asked({}), "Content Exists Risk"],
-  ["wants the opposite", asked({}), "property 'reasoning_content' is unsupported"]
-])("returns a refusal that %s, and remembers nothing", async (_, request, refusal) => {
+  ["has nothing to correct", asked({ reasoning_content: "hm" }), passBack, 1],
+  ["isn't about a field", asked({}), "Content Exists Risk", 1],
+  ["is about money", { max_tokens: 32_000 }, tooDear, 1],
+  ["is about a long conversation", { max_tokens: 32_000 }, overflow, 1],
+  ["concerns a field that is required", { system: "好", max_tokens: 32_000 }, tooLong, 1],
+  ["wants the opposite", asked({}), "property 'reasoning_content' is unsupported", 2]
+])("returns a refusal that %s, and remembers nothing", async (_, request, refusal, tries) => {
   const { requests, send } = serviceThatWants({}, refusal)
   const body = bodyOf(request)
   for (const _ of [1, 2]) {
     const response = await withCorrections(send)("http://lab.test", { body })
     assert.deepStrictEqual([response.status, await response.json()], [400, { error: { message: refusal } }])
   }
-  const unchanged = requests.filter((sent) => JSON.stringify(sent) === JSON.stringify(request))
-  assert.strictEqual(unchanged.length, 2)
+  assert.strictEqual(requests.length, 2 * tries)
+})
+
+it("returns the reason that remains after a correction, so that the session can wait or shorten the request", async () => {
+  const send = async (_: unknown, init?: RequestInit) =>
+    String(init?.body).includes("summary") ? new Response(verify, { status: 400 }) : new Response("", { status: 429 })
+  const body = bodyOf({ reasoning: { summary: "auto" } })
+  assert.strictEqual((await withCorrections(send)("http://lab.test", { body })).status, 429)
 })
 
 it("repeats nothing at the gateway of a plugin, which may charge for it", async () => {

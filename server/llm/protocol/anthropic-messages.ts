@@ -215,7 +215,7 @@ const blockBindingFeature = "thinking-binding-controls-2026-08-01"
 function outputLimit({ generation, model: { id, defaults, route } }: ProtocolRequest, thinkingTokens = 0) {
   // Model catalogs use a limit of 0 for "unknown".
   const knownLimit = defaults?.limits?.output || route.defaults.limits?.output
-  const maxTokens = generation.maxTokens ?? (knownLimit || (missingAnswerLimit(id) ?? 4096))
+  const maxTokens = generation.maxTokens ?? (knownLimit || missingAnswerLimit(id) || 4096)
   return maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
 }
 

@@ -34,6 +34,7 @@ it.effect.each([
   ["claude-3-5-haiku-20241022", undefined],
   ["claude-haiku-3.5", undefined],
   ["anthropic.claude-v2:1", undefined],
+  ["Qwen3.5-27B-Claude-4.6-Opus-Distilled", undefined],
   ["gpt-6-sol", undefined]
 ] as const)("keeps gateways from cutting the answers of %s", ([id, limit]) =>
   Effect.gen(function* () {

@@ -1,0 +1,77 @@
+// Some services refuse a request because of a single field. It is then corrected and repeated, and later requests are
+// corrected at once. Which models and accounts are concerned changes too often for a list of names.
+
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { isContextOverflow } from "#server/llm/context-overflow.ts"
+
+interface Correction {
+  /** A refusal that matches by accident leads to one try in vain. Corrections are remembered only after a success. */
+  readonly refusal: RegExp
+  /** Returns undefined if there is nothing to correct. */
+  readonly apply: (request: JsonRecord) => JsonRecord | undefined
+}
+
+const corrections: readonly Correction[] = [
+  // Some services allow shorter answers than we request, or don't know the field. Without it, they set the limit.
+  { refusal: /(?<!fewer )max_\w*tokens/i, apply: withoutAnswerLimit },
+  // OpenAI summarises reasoning only for organizations that have proved their identity.
+  { refusal: /reasoning[._ ]summar/i, apply: withoutReasoningSummary },
+  // Reasoning models expect the field in every earlier answer, also if the model hadn't reasoned or was another one.
+  { refusal: /reasoning_content/i, apply: withReasoningField }
+]
+
+/** By address and model. */
+const helpfulCorrections = new Map<string, readonly Correction[]>()
+
+export const withCorrections =
+  (send: typeof fetch): typeof fetch =>
+  async (input, init) => {
+    const written = init?.body
+    if (typeof written !== "string") return send(input, init)
+    const key = `${input} ${/"model":"[^"]*"/.exec(written)?.[0]}`
+    const known = helpfulCorrections.get(key) ?? []
+    let applied = known
+    for (;;) {
+      const body = applied.reduce(correct, written)
+      const response = await send(input, { ...init, body })
+      if (response.ok && applied !== known) helpfulCorrections.set(key, applied)
+      if (response.ok) return response
+
+      const refusal = await response.clone().text()
+      const correction = corrections.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
+      // The session itself shortens a conversation that is too long.
+      if (correction === undefined || isContextOverflow(refusal)) return response
+      applied = [...applied, correction]
+    }
+  }
+
+/** Returns the same text if there is nothing to correct. */
+function correct(body: string, { apply }: Correction) {
+  const request = parseJson(body)
+  const corrected = isRecord(request) ? apply(request) : undefined
+  return corrected === undefined ? body : JSON.stringify(corrected)
+}
+
+function withoutAnswerLimit(request: JsonRecord) {
+  // Claude's own protocol, the only one with this field, requires a limit.
+  if (request["system"] !== undefined) return undefined
+  const others = Object.entries(request).filter(([name]) => !/^max_\w*tokens$/.test(name))
+  return others.length < Object.keys(request).length ? Object.fromEntries(others) : undefined
+}
+
+function withoutReasoningSummary(request: JsonRecord) {
+  const { reasoning } = request
+  if (!isRecord(reasoning) || reasoning["summary"] === undefined) return undefined
+  return { ...request, reasoning: { ...reasoning, summary: undefined } }
+}
+
+function withReasoningField(request: JsonRecord) {
+  const { messages } = request
+  if (!Array.isArray(messages) || !messages.some(lacksReasoning)) return undefined
+  // Some servers treat an empty string as a missing field.
+  const withField = (message: unknown) => (lacksReasoning(message) ? { ...message, reasoning_content: " " } : message)
+  return { ...request, messages: messages.map(withField) }
+}
+
+const lacksReasoning = (message: unknown): message is JsonRecord =>
+  isRecord(message) && message["role"] === "assistant" && !message["reasoning_content"]

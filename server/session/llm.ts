@@ -22,6 +22,7 @@ import { type Connection, isAnswer, withSettingAdvice } from "#server/provider/a
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
+import { withOtherProtocol } from "#server/provider/model/other-protocol.ts"
 import { usesChatCompletions } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
@@ -99,6 +100,8 @@ function* make() {
   const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
+  /** How models have answered that refuse their usual protocol. New settings of a provider make new records. */
+  const answeredAs = new WeakMap<ProviderModel, ProviderModel>()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
   const sendCall = Effect.fnUntraced(function* (
@@ -177,9 +180,34 @@ function* make() {
     })
   })
 
+  /** If the service refuses the model's protocol, tries the others, and remembers the one that works. */
+  const answerInAnyProtocol = (input: StreamInput, next?: ProviderModel): Stream.Stream<LLMEvent, unknown> =>
+    Stream.suspend(() => {
+      const model = next ?? answeredAs.get(input.model) ?? input.model
+      let hasAnswered = answeredAs.has(input.model)
+      const events = Stream.unwrap(answer({ ...input, model }))
+      return events.pipe(
+        Stream.onFirst(() =>
+          Effect.sync(() => {
+            hasAnswered = true
+            if (model !== input.model) answeredAs.set(input.model, model)
+          })
+        ),
+        Stream.catch((failure) => {
+          const other = hasAnswered ? undefined : withOtherProtocol(input.model, model, failure)
+          if (other === undefined) return Stream.fail(failure)
+          const log = Effect.logInfo("trying another protocol", {
+            modelID: model.id,
+            refusal: redact(errorMessage(failure))
+          })
+          return Stream.unwrap(Effect.as(log, answerInAnyProtocol(input, other)))
+        })
+      )
+    })
+
   return SessionLLM.of({
     stream: (input) =>
-      withRetries(input, Stream.unwrap(answer(input))).pipe(
+      withRetries(input, answerInAnyProtocol(input)).pipe(
         Stream.tapError((error) =>
           Effect.logError("stream error", {
             "session.id": input.sessionID,

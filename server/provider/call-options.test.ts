@@ -104,10 +104,17 @@ it.each([
   assert.deepStrictEqual(providerOptions(target, settings), expected)
 })
 
-it("keeps reasoning low for side tasks", () => {
-  assert.deepStrictEqual(smallOptions(model("@ai-sdk/openai", "gpt-5")), { store: false })
-  assert.deepStrictEqual(smallOptions(model(compatible, "google/gemini", "openrouter")), {
-    reasoning: { enabled: false }
-  })
-  assert.deepStrictEqual(smallOptions(model(compatible, "qwen")), {})
+const withoutSummary = { store: false, ...summary, reasoningSummary: null }
+
+it.each([
+  [model("@ai-sdk/openai", "gpt-5"), { store: false }],
+  [model("@ai-sdk/openai", "gpt-5", "p", true), { ...withoutSummary, reasoningEffort: "minimal" }],
+  [model("@ai-sdk/azure", "gpt-5.2", "p", true), { ...withoutSummary, reasoningEffort: "none" }],
+  // With a budget, it would reason.
+  [model("@ai-sdk/anthropic", "claude-haiku-4-5", "p", true), {}],
+  // Refuses a request not to reason.
+  [model(compatible, "google/gemini", "openrouter"), { reasoning: { effort: "low" } }],
+  [model(compatible, "qwen"), {}]
+])("keeps reasoning low for side tasks: $api.id over $api.npm", (target, expected) => {
+  assert.deepStrictEqual(smallOptions(target), expected)
 })

@@ -147,14 +147,26 @@ const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id)
 /** The options for side tasks such as titles, which need little reasoning. The first variant is the lightest. */
 export function smallOptions(model: ProviderModel): JsonRecord {
   const { providerID, api, variants } = model
-  const [lightest = {}] = Object.values(variants)
-  if (providerID === "openai" || isServedBy(model, "openai", "copilot", "xai"))
+  const [first = {}] = Object.values(variants)
+  // Models that are given a budget of tokens don't reason without one.
+  const lightest = setsBudget(first) ? {} : withoutSummary(first)
+  if (providerID === "openai" || isServedBy(model, "openai", "azure", "copilot", "xai"))
     return mergeRecords({ store: false }, lightest)
   if (Object.keys(lightest).length > 0) return lightest
   if (providerID === "venice") return { veniceParameters: { disableThinking: true } }
-  const isRouted = providerID === "openrouter" || providerID === "llmgateway"
-  return isRouted && api.id.includes("google") ? { reasoning: { enabled: false } } : {}
+  // Gemini refuses a request not to reason.
+  return isRouted(model) && api.id.includes("google") ? { reasoning: { effort: "low" } } : {}
 }
+
+/** OpenAI's package requests a summary unless this is null. */
+const withoutSummary = (settings: JsonRecord) =>
+  "reasoningSummary" in settings ? { ...settings, reasoningSummary: null } : settings
+
+const setsBudget = (settings: JsonRecord): boolean =>
+  Object.values(settings).some((value) => typeof value === "number" || (isRecord(value) && setsBudget(value)))
+
+/** Also recognises the ids that the app derives if the user has entered the address or connected it twice. */
+const isRouted = ({ providerID }: ProviderModel) => /^(openrouter|llmgateway)/.test(providerID)
 
 /** Puts the settings under the key that the model's package reads. */
 export function providerOptions(model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions {

@@ -576,6 +576,24 @@ describe.each([
     )
   )
 
+  it.live("goes on with a model that wants the reasoning of answers that have none", () =>
+    withModel((server) =>
+      Effect.gen(function* () {
+        const message = "The `reasoning_content` in the thinking mode must be passed back to the API."
+        server.say({ status: 400, body: { error: { message } } }, "白鹭", "苍鹭")
+        const messages = [
+          { role: "user" as const, content: "你好" },
+          { role: "assistant" as const, content: "好" },
+          { role: "user" as const, content: "这是什么鸟？" }
+        ]
+        for (const expected of ["白鹭", "苍鹭"])
+          assert.strictEqual(textOf(yield* Stream.runCollect(ask({ messages }))), expected)
+        const sentReasoning = server.requests.map(({ body }) => body.messages.at(-2).reasoning_content)
+        assert.deepStrictEqual(sentReasoning, [undefined, " ", " "])
+      })
+    )
+  )
+
   it.live(
     "retries background work as often as allowed, but not after the first event or if requests may be charged",
     () =>

@@ -32,7 +32,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { maxOutputTokens } from "#server/session/context-window.ts"
+import { outputLimitFor } from "#server/session/output-limit.ts"
 import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
@@ -159,7 +159,7 @@ function* make() {
         temperature: model.capabilities.temperature ? (agent.temperature ?? temperature(model)) : undefined,
         topP: agent.topP ?? topP(model),
         topK: topK(model),
-        maxTokens: model.limit.output > 0 ? maxOutputTokens(model, outputTokenMax) : undefined
+        maxTokens: outputLimitFor(model, { outputTokenMax, isSideTask: small })
       }),
       providerOptions: providerOptions(model, settings),
       headers: withoutAbsent({

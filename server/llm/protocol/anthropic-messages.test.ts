@@ -98,7 +98,7 @@ it.effect("translates a whole conversation into a request", () =>
           ]
         }
       ],
-      max_tokens: 4096,
+      max_tokens: 32_000,
       stop_sequences: ["END"],
       thinking: { type: "adaptive", block_binding: { prefix_mismatch_behavior: "drop_block" } },
       output_config: { effort: "high" },

@@ -5,7 +5,7 @@ import { invalidRequest } from "#server/llm/error.ts"
 import type { FinishReason } from "#server/llm/event.ts"
 import type { CacheHint, ContentPart, MediaPart, Message, ReasoningPart, ToolResultPart } from "#server/llm/message.ts"
 import type { ProtocolRequest } from "#server/llm/model.ts"
-import { finishReasons as chatReasons } from "#server/llm/protocol/chat-compatibility.ts"
+import { finishReasons as chatReasons, missingAnswerLimit } from "#server/llm/protocol/chat-compatibility.ts"
 import type { Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
@@ -212,9 +212,10 @@ const optionsOf = ({ providerOptions: { anthropic = {} } }: ProtocolRequest): Op
 const blockBindingFeature = "thinking-binding-controls-2026-08-01"
 
 /** Thinking counts towards `max_tokens`, so the limit is raised where it would leave no room for the answer. */
-function outputLimit({ generation, model: { defaults, route } }: ProtocolRequest, thinkingTokens = 0) {
+function outputLimit({ generation, model: { id, defaults, route } }: ProtocolRequest, thinkingTokens = 0) {
   // Model catalogs use a limit of 0 for "unknown".
-  const maxTokens = generation.maxTokens ?? (defaults?.limits?.output || route.defaults.limits?.output || 4096)
+  const knownLimit = defaults?.limits?.output || route.defaults.limits?.output
+  const maxTokens = generation.maxTokens ?? (knownLimit || (missingAnswerLimit(id) ?? 4096))
   return maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
 }
 

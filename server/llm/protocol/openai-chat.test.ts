@@ -12,6 +12,7 @@ const model = openAICompatible.configure({ provider: "lab.one", baseURL: "http:/
 
 it.effect.each([
   ["deepseek-v4-pro", { reasoning_content: "" }],
+  ["deepseek-flash", { reasoning_content: "" }],
   ["kimi-k2.6", { reasoning_content: " " }],
   ["kimi-for-coding", { reasoning_content: " " }],
   ["XiaomiMiMo/MiMo-V2.5-Pro", { reasoning_content: " " }],
@@ -24,6 +25,21 @@ it.effect.each([
       LLM.request({ model: facade.model(id), messages: [{ role: "assistant", content: "好" }] })
     )
     assert.deepStrictEqual(JSON.parse(call.body).messages, [{ role: "assistant", content: "好", ...thinking }])
+  })
+)
+
+it.effect.each([
+  ["claude-sonnet-4-20250514", 32_000],
+  ["anthropic/claude-opus-5.1", 32_000],
+  ["claude-3-5-haiku-20241022", undefined],
+  ["claude-haiku-3.5", undefined],
+  ["anthropic.claude-v2:1", undefined],
+  ["gpt-6-sol", undefined]
+] as const)("keeps gateways from cutting the answers of %s", ([id, limit]) =>
+  Effect.gen(function* () {
+    const facade = openAICompatible.configure({ baseURL: "http://lab.test" })
+    const { call } = yield* compileRequest(LLM.request({ model: facade.model(id), prompt: "好" }))
+    assert.strictEqual(JSON.parse(call.body).max_tokens, limit)
   })
 )
 

@@ -18,6 +18,7 @@ import {
   type ChatUsage,
   finishReasons,
   makeChunkNormalizer,
+  missingAnswerLimit,
   missingReasoning,
   outputTokensIn
 } from "#server/llm/protocol/chat-compatibility.ts"
@@ -45,7 +46,7 @@ export const openAIChat: Protocol = {
         ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
         ...toWireMessages(messages, missingReasoning(model.id))
       ],
-      max_tokens: generation.maxTokens,
+      max_tokens: generation.maxTokens ?? missingAnswerLimit(model.id),
       temperature: generation.temperature,
       top_p: generation.topP,
       frequency_penalty: generation.frequencyPenalty,

@@ -1,0 +1,59 @@
+import { assert, it } from "vitest"
+import { withCorrections } from "#server/provider/corrected-request.ts"
+import { modelFetch } from "#server/provider/model-fetch.ts"
+
+const verify =
+  "litellm.BadRequestError: OpenAIException - Your organization must be verified to generate reasoning summaries."
+const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
+const isMissing = "thinking is enabled but reasoning_content is missing in assistant tool call message at index 1"
+const question = { role: "user", content: "reasoning_content?" }
+const asked = (...answers: readonly object[]) => ({
+  messages: [question, ...answers.map((answer) => ({ role: "assistant", content: "好", ...answer }))]
+})
+
+/** A service that accepts only one request, and records all. */
+function serviceThatWants(accepted: object, refusal: string) {
+  const requests: unknown[] = []
+  const send = async (_: unknown, init?: RequestInit) => {
+    const { model: _model, ...request } = JSON.parse(String(init?.body))
+    requests.push(request)
+    const isAccepted = JSON.stringify(request) === JSON.stringify(accepted)
+    return Response.json({ error: { message: isAccepted ? "" : refusal } }, { status: isAccepted ? 200 : 400 })
+  }
+  return { requests, send }
+}
+
+let lastModel = 0
+const bodyOf = (request: object) => JSON.stringify({ model: `m${++lastModel}`, ...request })
+
+it.each([
+  [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
+  [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],
+  [isMissing, asked({ reasoning_content: "" }), asked({ reasoning_content: " " })]
+])("corrects a request after the refusal %j, and later ones at once", async (refusal, request, accepted) => {
+  const { requests, send } = serviceThatWants(accepted, refusal)
+  const body = bodyOf(request)
+  for (const _ of [1, 2]) assert.isTrue((await withCorrections(send)("http://lab.test", { body })).ok)
+  assert.deepStrictEqual(requests, [request, accepted, accepted])
+})
+
+it.each([
+  ["has nothing to correct", asked({ reasoning_content: "hm" }), passBack],
+  ["isn't about a field", asked({}), "Content Exists Risk"],
+  ["wants the opposite", asked({}), "property 'reasoning_content' is unsupported"]
+])("returns a refusal that %s, and remembers nothing", async (_, request, refusal) => {
+  const { requests, send } = serviceThatWants({}, refusal)
+  const body = bodyOf(request)
+  for (const _ of [1, 2]) {
+    const response = await withCorrections(send)("http://lab.test", { body })
+    assert.deepStrictEqual([response.status, await response.json()], [400, { error: { message: refusal } }])
+  }
+  const unchanged = requests.filter((sent) => JSON.stringify(sent) === JSON.stringify(request))
+  assert.strictEqual(unchanged.length, 2)
+})
+
+it("repeats nothing at the gateway of a plugin, which may charge for it", async () => {
+  const { requests, send } = serviceThatWants({}, verify)
+  await modelFetch({ fetch: send })("http://lab.test", { body: bodyOf({ reasoning: { summary: "auto" } }) })
+  assert.strictEqual(requests.length, 1)
+})

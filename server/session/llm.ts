@@ -100,7 +100,7 @@ function* make() {
   const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
-  /** How models have answered that refuse their usual protocol. New settings of a provider make new records. */
+  /** Models that refuse their usual protocol, each with the record of the one that works. New settings make new ones. */
   const answeredAs = new WeakMap<ProviderModel, ProviderModel>()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
@@ -180,34 +180,31 @@ function* make() {
     })
   })
 
-  /** If the service refuses the model's protocol, tries the others, and remembers the one that works. */
-  const answerInAnyProtocol = (input: StreamInput, next?: ProviderModel): Stream.Stream<LLMEvent, unknown> =>
-    Stream.suspend(() => {
-      const model = next ?? answeredAs.get(input.model) ?? input.model
-      let hasAnswered = answeredAs.has(input.model)
-      const events = Stream.unwrap(answer({ ...input, model }))
-      return events.pipe(
-        Stream.onFirst(() =>
-          Effect.sync(() => {
-            hasAnswered = true
-            if (model !== input.model) answeredAs.set(input.model, model)
-          })
-        ),
-        Stream.catch((failure) => {
-          const other = hasAnswered ? undefined : withOtherProtocol(input.model, model, failure)
-          if (other === undefined) return Stream.fail(failure)
-          const log = Effect.logInfo("trying another protocol", {
-            modelID: model.id,
-            refusal: redact(errorMessage(failure))
-          })
-          return Stream.unwrap(Effect.as(log, answerInAnyProtocol(input, other)))
-        })
-      )
+  /** If the service refuses the model's protocol, tries the others. The one that works is kept. */
+  const answerThrough = (model: ProviderModel, input: StreamInput): Stream.Stream<LLMEvent, unknown> => {
+    let hasAnswered = answeredAs.has(input.model)
+    const keepProtocol = Effect.sync(() => {
+      hasAnswered = true
+      if (model !== input.model) answeredAs.set(input.model, model)
     })
+    const tryNext = (failure: unknown) => {
+      const next = hasAnswered || !mayRepeat(model) ? undefined : withOtherProtocol(input.model, model, failure)
+      if (next === undefined) return Stream.fail(failure)
+      const log = Effect.logInfo("trying another protocol", { modelID: model.id, error: redact(errorMessage(failure)) })
+      return Stream.unwrap(Effect.as(log, answerThrough(next, input)))
+    }
+    return Stream.unwrap(answer({ ...input, model })).pipe(
+      Stream.onFirst(() => keepProtocol),
+      Stream.catch(tryNext)
+    )
+  }
 
   return SessionLLM.of({
     stream: (input) =>
-      withRetries(input, answerInAnyProtocol(input)).pipe(
+      withRetries(
+        input,
+        Stream.suspend(() => answerThrough(answeredAs.get(input.model) ?? input.model, input))
+      ).pipe(
         Stream.tapError((error) =>
           Effect.logError("stream error", {
             "session.id": input.sessionID,

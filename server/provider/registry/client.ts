@@ -1,19 +1,19 @@
-// Chooses the client of configured models whose provider has the general one, which every service accepts.
+// Chooses a better client for models that are configured with the general one.
 
 import { CLAUDE_HOST } from "#common/provider/provider-address.ts"
 import { Package } from "#server/provider/package.ts"
 
-/** Services whose own protocol does more than Chat Completions. */
 const ownClients = [
-  // Otherwise the whole conversation is paid in full at each step.
+  // Claude caches only what is marked, and the general client can't mark anything.
   { host: CLAUDE_HOST, models: /./, npm: Package.anthropic.npm },
-  // These models need their signed thoughts back: without them, Gemini stops after its first tool. Claude also needs
-  // cache marks. Thoughts of other models, stored before they were signed, would be dropped, which DeepSeek refuses.
-  { host: "openrouter.ai", models: /^~?(anthropic|google)\//, npm: Package.openrouter.npm }
+  // Gemini stops after its first tool unless it gets its signed thoughts back. Other vendors' models keep the general
+  // client: this one drops thoughts that were stored without a signature, and DeepSeek refuses conversations without them.
+  { host: "openrouter.ai", models: /\b(anthropic|google)\//, npm: Package.openrouter.npm }
 ]
 
-export function clientFor(npm: string = Package.compatible.npm, address: unknown, modelID: string) {
+export function clientFor(npm: string | undefined, address: unknown, modelID: string): string {
+  if (npm !== undefined && npm !== Package.compatible.npm) return npm
   const host = URL.parse(`${address}`)?.hostname
   const ownClient = ownClients.find((client) => client.host === host && client.models.test(modelID))
-  return npm === Package.compatible.npm && ownClient !== undefined ? ownClient.npm : npm
+  return ownClient?.npm ?? Package.compatible.npm
 }

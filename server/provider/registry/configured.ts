@@ -17,24 +17,21 @@ import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
 
 export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
-  const record = { ...known, ...entry, id: known.id }
-  const provider = fromCataloxProvider(record)
-  const address = options["baseURL"] ?? record.api
+  const providerRecord = { ...known, ...entry, id: known.id }
+  const provider = fromCataloxProvider(providerRecord)
+  const address = options["baseURL"] ?? providerRecord.api
   const configured = Object.entries(models).map(([id, modelEntry]) => {
     const { id: catalogID = id, options = {}, headers = {}, variants, ...settings } = modelEntry
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
     const apiID = catalogModel?.api.id ?? catalogID
-    const client = clientFor(record.npm, address, apiID)
-    const { attachment = canReadImages(apiID), provider: { npm = client } = {} } = settings
+    const record = { ...providerRecord, npm: clientFor(providerRecord.npm, address, apiID) }
+    const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
     const base = (catalogModel && known.models[apiID]) ?? {
       ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),
       reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
     }
-    const model = fromCataloxModel(
-      { ...record, npm: client },
-      mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel
-    )
+    const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
     const overrides = {
       id,
       name: settings.name ?? catalogModel?.name ?? id,

@@ -100,8 +100,6 @@ function* make() {
   const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
-  /** Models that refuse their usual protocol, each with the record of the one that works. New settings make new ones. */
-  const answeredAs = new WeakMap<ProviderModel, ProviderModel>()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
   const sendCall = Effect.fnUntraced(function* (
@@ -179,6 +177,9 @@ function* make() {
       onStepFinish: input.onStepFinish
     })
   })
+
+  /** Models that refuse their usual protocol, each with the record that works. New settings make new records. */
+  const answeredAs = new WeakMap<ProviderModel, ProviderModel>()
 
   /** If the service refuses the model's protocol, tries the others. The one that works is kept. */
   const answerThrough = (model: ProviderModel, input: StreamInput): Stream.Stream<LLMEvent, unknown> => {

@@ -1,6 +1,8 @@
 // Chooses a better client for models that are configured with the general one.
 
+import { Record } from "effect"
 import { CLAUDE_HOST } from "#common/provider/provider-address.ts"
+import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Package } from "#server/provider/package.ts"
 
 const ownClients = [
@@ -11,9 +13,15 @@ const ownClients = [
   { host: "openrouter.ai", models: /\b(anthropic|google)\//, npm: Package.openrouter.npm }
 ]
 
-export function clientFor(npm: string | undefined, address: unknown, modelID: string): string {
-  if (npm !== undefined && npm !== Package.compatible.npm) return npm
+type Models = NonNullable<NonNullable<ConfigInfo["provider"]>[string]["models"]>
+
+/** `npm` is the client of the provider. One that the user has named for a model stays. */
+export function withOwnClients(models: Models, npm: string | undefined, address: unknown): Models {
   const host = URL.parse(`${address}`)?.hostname
-  const ownClient = ownClients.find((client) => client.host === host && client.models.test(modelID))
-  return ownClient?.npm ?? Package.compatible.npm
+  const clients = ownClients.filter((client) => client.host === host)
+  if (clients.length === 0 || (npm !== undefined && npm !== Package.compatible.npm)) return models
+  return Record.map(models, (model, id) => {
+    const client = clients.find((one) => one.models.test(model.id ?? id))
+    return client === undefined ? model : { ...model, provider: { npm: client.npm, ...model.provider } }
+  })
 }

@@ -11,21 +11,20 @@ import {
 } from "#server/provider/catalox/record.ts"
 import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
-import { clientFor } from "#server/provider/registry/client.ts"
+import { withOwnClients } from "#server/provider/registry/client.ts"
 import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
 
 export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
-  const providerRecord = { ...known, ...entry, id: known.id }
-  const provider = fromCataloxProvider(providerRecord)
-  const address = options["baseURL"] ?? providerRecord.api
-  const configured = Object.entries(models).map(([id, modelEntry]) => {
+  const record = { ...known, ...entry, id: known.id }
+  const provider = fromCataloxProvider(record)
+  const modelsWithClients = withOwnClients(models, record.npm, options["baseURL"] ?? record.api)
+  const configured = Object.entries(modelsWithClients).map(([id, modelEntry]) => {
     const { id: catalogID = id, options = {}, headers = {}, variants, ...settings } = modelEntry
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
     const apiID = catalogModel?.api.id ?? catalogID
-    const record = { ...providerRecord, npm: clientFor(providerRecord.npm, address, apiID) }
     const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
     const base = (catalogModel && known.models[apiID]) ?? {
       ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),

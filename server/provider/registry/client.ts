@@ -6,7 +6,7 @@ import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Package } from "#server/provider/package.ts"
 
 const ownClients = [
-  // Claude caches only what is marked, and the general client can't mark anything.
+  // Claude caches only what is marked, and its OpenAI-compatible interface ignores all marks.
   { host: CLAUDE_HOST, models: /./, npm: Package.anthropic.npm },
   // Gemini stops after its first tool unless it gets its signed thoughts back. Other vendors' models keep the general
   // client: this one drops thoughts that were stored without a signature, and DeepSeek refuses conversations without them.

@@ -10,6 +10,8 @@ export interface Catalog {
 const PUBLIC_CATALOGS: Record<string, Catalog> = {
   "https://openrouter.ai/api/v1": { url: "https://openrouter.ai/api/v1/models", listField: "data", idField: "id" }
 }
+/** Claude's own service, which has a protocol of its own. */
+export const CLAUDE_HOST = "api.anthropic.com"
 const AUTHORIZATION_HEADERS = new Set(["authorization", "api-key", "x-api-key", "x-goog-api-key"])
 
 /** Returns the URL if it is an http or https address without credentials. */

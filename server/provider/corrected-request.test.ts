@@ -9,6 +9,7 @@ const verify =
   "litellm.BadRequestError: OpenAIException - Your organization must be verified to generate reasoning summaries."
 const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
 const isMissing = "thinking is enabled but reasoning_content is missing in assistant tool call message at index 1"
+const otherAccount = "The encrypted content gAAA could not be verified. Reason: organization_id did not match."
 const question = { role: "user", content: "reasoning_content?" }
 const asked = (...answers: readonly object[]) => ({
   messages: [question, ...answers.map((answer) => ({ role: "assistant", content: "好", ...answer }))]
@@ -33,7 +34,8 @@ it.each([
   [tooLong, { ...asked(), max_tokens: 32_000 }, asked()],
   [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
   [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],
-  [isMissing, asked({ reasoning_content: "" }), asked({ reasoning_content: " " })]
+  [isMissing, asked({ reasoning_content: "" }), asked({ reasoning_content: " " })],
+  [otherAccount, { input: [question, { type: "reasoning", encrypted_content: "e1" }] }, { input: [question] }]
 ])("corrects a request after the refusal %j, and later ones at once", async (refusal, request, accepted) => {
   const { requests, send } = serviceThatWants(accepted, refusal)
   const body = bodyOf(request)

@@ -17,7 +17,9 @@ const corrections: readonly Correction[] = [
   // OpenAI summarises reasoning only for organizations that have proved their identity.
   { refusal: /reasoning[._ ]summar/i, apply: withoutReasoningSummary },
   // Reasoning models expect the field in every earlier answer, also if the model hadn't reasoned or was another one.
-  { refusal: /reasoning_content/i, apply: withReasoningField }
+  { refusal: /reasoning_content/i, apply: withReasoningField },
+  // OpenAI encrypts thoughts for one account. A new key leads to another, and some gateways take turns with theirs.
+  { refusal: /encrypted[ _]content/i, apply: withoutEarlierThoughts }
 ]
 
 /** By address and model. */
@@ -75,3 +77,11 @@ function withReasoningField(request: JsonRecord) {
 
 const lacksReasoning = (message: unknown): message is JsonRecord =>
   isRecord(message) && message["role"] === "assistant" && !message["reasoning_content"]
+
+function withoutEarlierThoughts(request: JsonRecord) {
+  const { input } = request
+  if (!Array.isArray(input) || !input.some(isThought)) return undefined
+  return { ...request, input: input.filter((item) => !isThought(item)) }
+}
+
+const isThought = (item: unknown) => isRecord(item) && item["type"] === "reasoning"

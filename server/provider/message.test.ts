@@ -88,6 +88,19 @@ describe("cache marks", () => {
   ])("%s", (_, found, expected) => assert.deepStrictEqual(found, expected))
 })
 
+it("marks the last prompt and the last result for OpenRouter, which sends no marks with answers", () => {
+  const call = { toolCallId: "c", toolName: "read" }
+  const output = { type: "text" as const, value: "" }
+  const conversation: readonly ModelMessage[] = [
+    { role: "user", content: [{ type: "text", text: "a" }] },
+    { role: "assistant", content: [{ type: "tool-call", ...call, input: {} }] },
+    { role: "tool", content: [{ type: "tool-result", ...call, output }] }
+  ]
+  const sent = message(conversation, model("@openrouter/ai-sdk-provider", "anthropic/claude-5"), {})
+  const isMarked = sent.map((one) => JSON.stringify(one).includes("cacheControl"))
+  assert.deepStrictEqual(isMarked, [true, false, true])
+})
+
 it("removes ids that the provider doesn't know", () => {
   const openai = { itemId: "rs_1", reasoningEncryptedContent: "x" }
   const call = { type: "tool-call" as const, toolCallId: "functions.read:0", toolName: "read", input: {} }

@@ -137,8 +137,11 @@ function sanitizeToolResultOutput(output: ToolResultPart["output"]): ToolResultP
 /** Marks the first two system messages and the last two other messages. Providers accept four marks at most. */
 function applyCaching(messages: Messages, model: ProviderModel): Messages {
   const system = messages.filter(({ role }) => role === "system").slice(0, 2)
-  const others = messages.filter(({ role }) => role !== "system").slice(-2)
-  const targets = new Set([...system, ...others])
+  // OpenRouter documents marks only for texts of the system and the user, and its client sends none with answers.
+  const marksPrompts = isServedBy(model, "openrouter")
+  const others = messages.filter(({ role }) => role !== "system")
+  const beforeLast = others.slice(0, -1).findLast(({ role }) => !marksPrompts || role === "user")
+  const targets = new Set([...system, beforeLast, others.at(-1)])
   const marksMessages = /^anthropic$|bedrock/.test(model.providerID) || isServedBy(model, "bedrock")
   return messages.map((message) => {
     if (!targets.has(message)) return message

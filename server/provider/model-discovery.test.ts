@@ -21,6 +21,11 @@ test.each([
   [{ apiKey: "k", headers: { AUTHORIZATION: "own" } }, "http://m.test/v1/models", { authorization: "own" }],
   [{ apiKey: "{env:KEY}", headers: { "x-api-key": "1" } }, "http://m.test/v1/models", { "x-api-key": "1" }],
   [
+    { baseURL: "https://api.anthropic.com", apiKey: "k" },
+    "https://api.anthropic.com/v1/models?limit=1000",
+    { "x-api-key": "k", "anthropic-version": "2023-06-01" }
+  ],
+  [
     { baseURL: "https://openrouter.ai/api/v1/", apiKey: "k", headers: { a: "1" } },
     "https://openrouter.ai/api/v1/models",
     {}

@@ -3,6 +3,7 @@
 import { isChatModel } from "#common/provider/model-use.ts"
 import {
   type Catalog,
+  CLAUDE_HOST,
   isAuthorizationHeader,
   parseBaseURL,
   parseKeyField,
@@ -30,9 +31,14 @@ export async function fetchCustomProviderModels(
   const catalog = publicCatalog(input.baseURL)
   if (catalog) return readCatalog(catalog, fetch, signal)
 
-  const headers = requestHeaders(input)
+  const isClaude = url.hostname === CLAUDE_HOST
+  const headers = requestHeaders(input, isClaude)
   if ("error" in headers) return headers
-  url.pathname = `${url.pathname.replace(/\/$/, "")}/models`
+  // Claude's address is often given without its version.
+  const path = url.pathname.replace(/\/$/, "") || (isClaude ? "/v1" : "")
+  url.pathname = `${path}/models`
+  // Otherwise the list ends after 20 models.
+  if (isClaude) url.searchParams.set("limit", "1000")
   const list = await requestModelList({ url: url.href, headers, listField: "data", timeoutMs: 15_000, fetch, signal })
   return "error" in list ? list : modelsOf(list.data, "id")
 }
@@ -48,12 +54,13 @@ async function readCatalog(catalog: Catalog, fetch: Fetch, signal: AbortSignal |
 const isTransient = (failure: DiscoveryFailure) =>
   failure.error === "network" || (failure.error === "http" && TRANSIENT_STATUSES.has(failure.status))
 
-function requestHeaders(input: DiscoveryInput): Headers | DiscoveryFailure {
+function requestHeaders(input: DiscoveryInput, isClaude: boolean): Headers | DiscoveryFailure {
   const { key, env } = parseKeyField(input.apiKey)
-  const headers = new Headers({ Accept: "application/json" })
+  const [keyHeader, keyPrefix] = isClaude ? ["x-api-key", ""] : ["Authorization", "Bearer "]
+  const headers = new Headers({ Accept: "application/json", ...(isClaude && { "anthropic-version": "2023-06-01" }) })
   try {
     for (const [name, value] of Object.entries(input.headers)) headers.set(name, value)
-    if (key && !headers.has("authorization")) headers.set("Authorization", `Bearer ${key}`)
+    if (key && !headers.has(keyHeader)) headers.set(keyHeader, keyPrefix + key)
   } catch {
     return { error: "invalidHeaders" }
   }

@@ -134,7 +134,7 @@ function* make() {
 
   const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
     const { models, findings, makeLanguage } = yield* state
-    const key = `${model.providerID}/${model.id}`
+    const key = `${model.providerID}/${model.id} ${model.api.npm}`
     const cachedModel = models.get(key)
     if (cachedModel !== undefined) return cachedModel
     const { provider, access } = yield* getConnection(model)

@@ -275,6 +275,65 @@ describe.each([
     )
   )
 
+  describe("a model that refuses tools in Chat Completions", () => {
+    const refusal = (status: number, message: string): Reply => ({ status, body: { error: { message } } })
+    const refusedTools = refusal(
+      400,
+      "Function tools … are not supported for m1 in /v1/chat/completions. Use /v1/responses."
+    )
+    const refusedModel = refusal(404, "This model is only supported in v1/responses and not in v1/chat/completions.")
+    const page = { status: 200, headers: { "content-type": "text/html" }, body: "<!doctype html>New API" }
+    const pathsOf = ({ requests }: ScriptedModel) => requests.map(({ url }) => url.split("/").at(-1))
+
+    it.live.each([
+      ["the tools", refusedTools],
+      ["the model", refusedModel]
+    ] as const)("answers through the protocol that its refusal names: %s", ([, reply]) =>
+      withModel((server) =>
+        Effect.gen(function* () {
+          server.say(reply, "好", "好")
+          assert.strictEqual(
+            textOf([...(yield* Stream.runCollect(ask())), ...(yield* Stream.runCollect(ask()))]),
+            "好好"
+          )
+          assert.deepStrictEqual(pathsOf(server), ["completions", "responses", "responses"])
+          assert.deepInclude(server.requests[2]!.body, { store: false, include: ["reasoning.encrypted_content"] })
+        })
+      )
+    )
+
+    it.live.each([
+      ["status 404", refusal(404, "Invalid URL (POST /v1/responses)")],
+      ["status 400", refusal(400, "unknown endpoint: /v1/responses")],
+      ["status 500", refusal(500, "not implemented")],
+      ["its home page", page]
+    ] as const)("answers without reasoning if the gateway lacks that protocol: %s", ([, missing]) =>
+      withModel((server) =>
+        Effect.gen(function* () {
+          server.say(refusedTools, missing, "好", "好")
+          assert.strictEqual(
+            textOf([...(yield* Stream.runCollect(ask())), ...(yield* Stream.runCollect(ask()))]),
+            "好好"
+          )
+          assert.deepStrictEqual(pathsOf(server), ["completions", "responses", "completions", "completions"])
+          assert.strictEqual(server.requests[3]!.body.reasoning_effort, "none")
+        })
+      )
+    )
+
+    it.live("goes on reasoning after a failure that passes", () =>
+      withModel((server) =>
+        Effect.gen(function* () {
+          server.say(refusedTools, { status: 503 }, refusedTools, "好")
+          const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
+          assert.isDefined(retryable(error))
+          yield* Stream.runDrain(ask())
+          assert.deepStrictEqual(pathsOf(server), ["completions", "responses", "completions", "responses"])
+        })
+      )
+    )
+  })
+
   const thinking = { completion_tokens: 26, completion_tokens_details: { reasoning_tokens: 196 } }
   it.live.each([
     [

@@ -22,6 +22,7 @@ import { type Connection, isAnswer, withSettingAdvice } from "#server/provider/a
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
+import { withOtherProtocol } from "#server/provider/model/other-protocol.ts"
 import { usesChatCompletions } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
@@ -177,9 +178,34 @@ function* make() {
     })
   })
 
+  /** Models that refuse their usual protocol, each with the record that works. New settings make new records. */
+  const answeredAs = new WeakMap<ProviderModel, ProviderModel>()
+
+  /** If the service refuses the model's protocol, tries the others. The one that works is kept. */
+  const answerThrough = (model: ProviderModel, input: StreamInput): Stream.Stream<LLMEvent, unknown> => {
+    let hasAnswered = answeredAs.has(input.model)
+    const keepProtocol = Effect.sync(() => {
+      hasAnswered = true
+      if (model !== input.model) answeredAs.set(input.model, model)
+    })
+    const tryNext = (failure: unknown) => {
+      const next = hasAnswered || !mayRepeat(model) ? undefined : withOtherProtocol(input.model, model, failure)
+      if (next === undefined) return Stream.fail(failure)
+      const log = Effect.logInfo("trying another protocol", { modelID: model.id, error: redact(errorMessage(failure)) })
+      return Stream.unwrap(Effect.as(log, answerThrough(next, input)))
+    }
+    return Stream.unwrap(answer({ ...input, model })).pipe(
+      Stream.onFirst(() => keepProtocol),
+      Stream.catch(tryNext)
+    )
+  }
+
   return SessionLLM.of({
     stream: (input) =>
-      withRetries(input, Stream.unwrap(answer(input))).pipe(
+      withRetries(
+        input,
+        Stream.suspend(() => answerThrough(answeredAs.get(input.model) ?? input.model, input))
+      ).pipe(
         Stream.tapError((error) =>
           Effect.logError("stream error", {
             "session.id": input.sessionID,

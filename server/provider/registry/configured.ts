@@ -11,6 +11,7 @@ import {
 } from "#server/provider/catalox/record.ts"
 import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
+import { withOwnClients } from "#server/provider/registry/client.ts"
 import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
@@ -18,7 +19,8 @@ type Entry = NonNullable<ConfigInfo["provider"]>[string]
 export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
   const record = { ...known, ...entry, id: known.id }
   const provider = fromCataloxProvider(record)
-  const configured = Object.entries(models).map(([id, modelEntry]) => {
+  const modelsWithClients = withOwnClients(models, record.npm, options["baseURL"] ?? record.api)
+  const configured = Object.entries(modelsWithClients).map(([id, modelEntry]) => {
     const { id: catalogID = id, options = {}, headers = {}, variants, ...settings } = modelEntry
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined

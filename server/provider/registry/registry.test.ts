@@ -161,6 +161,18 @@ it("offers the reasoning efforts of OpenAI's models even without a catalogue", (
   assert.deepStrictEqual(effortsOf(relay), ["", "", "", ""])
 })
 
+it.each([
+  ["https://api.anthropic.com", "claude-opus-5", {}, "@ai-sdk/anthropic"],
+  ["https://openrouter.ai/api/v1/", "anthropic/claude-opus-5", {}, "@openrouter/ai-sdk-provider"],
+  ["https://openrouter.ai/api/v1", "google/gemini-3-pro", {}, "@openrouter/ai-sdk-provider"],
+  ["https://openrouter.ai/api/v1", "deepseek/deepseek-v4", {}, "@ai-sdk/openai-compatible"],
+  ["https://openrouter.ai/api/v1", "google/gemini-3-pro", { provider: { npm: "own" } }, "own"],
+  ["https://relay.test/api.anthropic.com/v1", "anthropic/claude-opus-5", {}, "@ai-sdk/openai-compatible"]
+])("gives a connection with the general client at %s, %s %j: %s", (baseURL, id, settings, expected) => {
+  const entry = { npm: "@ai-sdk/openai-compatible", options: { baseURL }, models: { [id]: settings } }
+  assert.strictEqual(usable({ config: { provider: { lab: entry } } })["lab"]!.models[id]!.api.npm, expected)
+})
+
 it("keeps the other options of a mode when the user sets one", () => {
   const config = { provider: { one: { models: { "new-fast": { options: { store: true } } } } } }
   const plain = usable({ environment: { ONE_API_KEY: "k" } })["one"]!.models["new-fast"]!

@@ -100,6 +100,24 @@ describe("a built-in package", () => {
   )
 })
 
+it.live.each([
+  ["anthropic", "X-Api-Key", "k-1"],
+  ["openai", "Authorization", "Bearer k-1"]
+] as const)("%s accepts a key in the header %s", ([name, header, value]) =>
+  Effect.gen(function* () {
+    const server = yield* startModel
+    server.say("白鹭")
+    const options = { baseURL: server.url, headers: { [header]: value } }
+    const p = { npm: Package[name].npm, options, models: { m1: {} } }
+    yield* Effect.gen(function* () {
+      const providers = yield* Provider
+      const language = yield* providers.getLanguage(yield* providers.getModel("p", "m1"))
+      yield* Effect.promise(() => language.doStream({ prompt: [] }))
+    }).pipe(withConfig(Provider.node, { provider: { p } }))
+    assert.strictEqual(server.requests[0]!.headers[header.toLowerCase()], value)
+  }).pipe(Effect.scoped)
+)
+
 describe("any other package", () => {
   const moduleWith = (source: string) => {
     const file = join(mkdtempSync(join(tmpdir(), "包-")), "index.mjs")

@@ -41,7 +41,15 @@ const feed = readFeed(
   })
 )
 
-const nothing = { feed, config: {}, credentials: {}, environment: {}, hooks: [], enableExperimentalModels: false }
+const nothing = {
+  feed,
+  config: {},
+  lists: {},
+  credentials: {},
+  environment: {},
+  hooks: [],
+  enableExperimentalModels: false
+}
 const registry = (sources: Partial<Sources>) =>
   usableProviders({
     ...nothing,

@@ -32,6 +32,7 @@ export function ModelTooltip(props: { model: ListedModel }) {
     const names = new Intl.ListFormat(intl()).format(inputs.map((kind) => t(`model.input.${kind}`)))
     return [
       inputs.length > 0 && t("model.tooltip.inputs", { inputs: names }),
+      capabilities.lacksTools && t("model.tooltip.noTools"),
       capabilities.reasoning && t("model.tooltip.reasoning"),
       limit.context > 0 && t("model.tooltip.context", { limit: limit.context.toLocaleString(intl()) })
     ].filter(Boolean)

@@ -13,7 +13,8 @@ const texts = {
   "model.input.video": "video",
   "model.tooltip.inputs": "Reads {{inputs}}",
   "model.tooltip.reasoning": "Thinks before it answers",
-  "model.tooltip.context": "Context of {{limit}} tokens"
+  "model.tooltip.context": "Context of {{limit}} tokens",
+  "model.tooltip.noTools": "Can’t use tools, so it can’t read your files"
 } as const
 export default texts
 

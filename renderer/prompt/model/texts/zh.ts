@@ -16,5 +16,6 @@ export default {
   "model.input.video": "视频",
   "model.tooltip.inputs": "可以读取{{inputs}}",
   "model.tooltip.reasoning": "回答前会先思考",
-  "model.tooltip.context": "上下文上限 {{limit}} token"
+  "model.tooltip.context": "上下文上限 {{limit}} token",
+  "model.tooltip.noTools": "不会使用工具，读不了你的文件"
 } satisfies Translation<typeof en>

@@ -16,5 +16,6 @@ export default {
   "model.input.video": "影片",
   "model.tooltip.inputs": "可以讀取{{inputs}}",
   "model.tooltip.reasoning": "回答前會先思考",
-  "model.tooltip.context": "上下文上限 {{limit}} token"
+  "model.tooltip.context": "上下文上限 {{limit}} token",
+  "model.tooltip.noTools": "不會使用工具，讀不了你的檔案"
 } satisfies Translation<typeof en>

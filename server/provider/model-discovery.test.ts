@@ -61,7 +61,7 @@ test("a failed request to a public catalogue is retried once", async () => {
   expect([result, requests.length]).toEqual([{ error: "http", status: 503 }, 2])
 })
 
-const ownServers: Record<string, Record<string, unknown>> = {
+const selfHosted: Record<string, Record<string, unknown>> = {
   "http://ollama.test/v1": {
     "/v1/models": { data: ["a:8b", "b:1b", "gone"].map((id) => ({ id, owned_by: "library" })) },
     "/api/show a:8b": {
@@ -93,7 +93,7 @@ test.each([
     { baseURL, apiKey: "k", headers: {} },
     async (url, { body, headers }) => {
       const { model } = body ? JSON.parse(String(body)) : {}
-      const answer = ownServers[baseURL]![[new URL(url).pathname, model].filter(Boolean).join(" ")]
+      const answer = selfHosted[baseURL]![[new URL(url).pathname, model].filter(Boolean).join(" ")]
       const isAllowed = new Headers(headers).get("authorization") === "Bearer k"
       return answer && isAllowed ? Response.json(answer) : new Response("{}", { status: 404 })
     }

@@ -12,7 +12,7 @@ import {
 } from "#common/provider/provider-address.ts"
 import type { DiscoveryFailure, DiscoveryInput } from "#common/records/model-discovery.ts"
 import { type ListedModel, readFacts } from "#server/provider/model/listed.ts"
-import { askOwnServer } from "#server/provider/model/own-server.ts"
+import { askSelfHosted } from "#server/provider/model/self-hosted.ts"
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>
 export type ModelList = { readonly models: readonly ListedModel[] } | DiscoveryFailure
@@ -41,7 +41,7 @@ export async function fetchCustomProviderModels(
   const limit = withTimeout(3000, signal)
   const ask: Fetch = (address, init) => fetch(address, { ...init, headers, signal: limit, redirect: "manual" })
   const owners = new Set(list.data.map((item) => member(item, "owned_by")))
-  return { models: await askOwnServer(found.models, { listURL: url, owners, ask }) }
+  return { models: await askSelfHosted(found.models, { listURL: url, owners, ask }) }
 }
 
 async function readCatalog(catalog: Catalog, fetch: Fetch, signal: AbortSignal | undefined) {

@@ -77,20 +77,19 @@ function* make() {
 
   const fetch = Effect.fn("ModelLists.fetch")(function* (input: DiscoveryInput) {
     const result = yield* Effect.promise((signal) => fetchCustomProviderModels(input, fetchWithoutTimeout, signal))
+    if ("error" in result) return result
     const file = fileOf(input.baseURL)
-    if (file !== undefined && "models" in result && result.models.length > 0) yield* store(file, result.models)
+    if (file !== undefined && result.models.length > 0) yield* store(file, result.models)
+    nextRequests.set(keyOf(input), (yield* Clock.currentTimeMillis) + pauseMs(input))
     return result
   })
 
-  const renewOne = Effect.fn("ModelLists.renew")(function* (input: DiscoveryInput, key: string) {
-    const isOwn = isOwnServer(input)
-    const age = isOwn ? Infinity : yield* ageOf(fileOf(input.baseURL)!)
-    const result = age < maxAgeMs ? undefined : yield* fetch(input)
-    if (result !== undefined && "error" in result) {
-      const address = URL.parse(input.baseURL)?.host
-      return yield* Effect.logInfo("a service doesn't list its models", { address, ...result })
-    }
-    if (!isOwn) nextRequests.set(key, (yield* Clock.currentTimeMillis) + maxAgeMs - (result ? 0 : age))
+  const renewOne = Effect.fn("ModelLists.renew")(function* (input: DiscoveryInput) {
+    // Another process may have asked, or this one before its last start.
+    const isFresh = !isSelfHosted(input) && (yield* ageOf(fileOf(input.baseURL)!)) < pauseMs(input)
+    const result = isFresh ? undefined : yield* fetch(input)
+    if (result === undefined || "models" in result) return
+    yield* Effect.logInfo("a service doesn't list its models", { address: URL.parse(input.baseURL)?.host, ...result })
   })
 
   const ageOf = (file: string) =>
@@ -101,23 +100,25 @@ function* make() {
   const renew = Effect.fnUntraced(function* (providers: readonly ProviderInfo[]) {
     const now = yield* Clock.currentTimeMillis
     for (const input of providers.flatMap(requestsFor)) {
-      const key = JSON.stringify(input)
+      const key = keyOf(input)
       if (now < (nextRequests.get(key) ?? 0)) continue
-      nextRequests.set(key, now + (isOwnServer(input) ? ownServerPauseMs : failurePauseMs))
+      // The pause after a failure. A success sets its own.
+      nextRequests.set(key, now + Math.min(pauseMs(input), 10 * minuteMs))
       // The request outlives the folder that caused it.
-      yield* renewOne(input, key).pipe(Effect.provideService(InstanceRef, undefined), Effect.forkIn(scope))
+      yield* renewOne(input).pipe(Effect.provideService(InstanceRef, undefined), Effect.forkIn(scope))
     }
   })
 
   return ModelLists.of({ get, fetch, renew, revision: () => revision })
 }
 
-const maxAgeMs = 24 * 60 * 60_000
-const failurePauseMs = 10 * 60_000
-const ownServerPauseMs = 60_000
+const minuteMs = 60_000
 
-/** Such a server is often started again with other settings. */
-const isOwnServer = ({ baseURL }: DiscoveryInput) => /^http:/i.test(baseURL)
+/** A server of the user's own is often started again with other settings, such as a longer context. */
+const isSelfHosted = ({ baseURL }: DiscoveryInput) => /^\s*http:/i.test(baseURL)
+const pauseMs = (input: DiscoveryInput) => (isSelfHosted(input) ? minuteMs : 24 * 60 * minuteMs)
+
+const keyOf = ({ baseURL, apiKey, headers }: DiscoveryInput) => JSON.stringify([baseURL.trim(), apiKey.trim(), headers])
 
 /** The address may contain a key in its query, which must not even be part of a hash. */
 function fileOf(baseURL: unknown) {

@@ -4,7 +4,7 @@ import { type JsonRecord, recordOf } from "#common/json.ts"
 import { type ListedModel, readFacts } from "#server/provider/model/listed.ts"
 import { findContextLength, usualPort } from "#server/provider/ollama/ollama.ts"
 
-interface OwnServer {
+interface SelfHosted {
   /** The address of its list of models. */
   readonly listURL: URL
   /** The owners of the models, as listed. */
@@ -13,9 +13,9 @@ interface OwnServer {
 }
 
 /** Adds what the server says about each model. Other services are not asked. */
-export async function askOwnServer(
+export async function askSelfHosted(
   models: readonly ListedModel[],
-  { listURL, owners, ask }: OwnServer
+  { listURL, owners, ask }: SelfHosted
 ): Promise<readonly ListedModel[]> {
   const server = listURL.origin + listURL.pathname.replace(/(\/v1)?\/models$/, "")
   const factsAt = async (path: string, request?: JsonRecord) => {
@@ -23,7 +23,9 @@ export async function askOwnServer(
     return response.ok ? readFacts(recordOf(await response.json())) : {}
   }
 
-  if (owners.has("library") || listURL.port === usualPort) {
+  // The owner of all models from Ollama's own library.
+  const isOllama = owners.has("library") || listURL.port === usualPort
+  if (isOllama) {
     const describe = async (model: ListedModel) => {
       const facts = await factsAt("/api/show", { model: model.id })
       // The length that requests ask for, which is often shorter than the model's own.

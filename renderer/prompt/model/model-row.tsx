@@ -19,6 +19,9 @@ export function ModelRow(props: { model: ListedModel }) {
       <Show when={props.model.latest}>
         <Tag>{t("model.tag.latest")}</Tag>
       </Show>
+      <Show when={props.model.capabilities.lacksTools}>
+        <Tag>{t("model.tag.noTools")}</Tag>
+      </Show>
       <Show when={modelPlan(props.model)}>{(plan) => <PlanPrice plan={plan()} />}</Show>
     </span>
   )
@@ -32,7 +35,6 @@ export function ModelTooltip(props: { model: ListedModel }) {
     const names = new Intl.ListFormat(intl()).format(inputs.map((kind) => t(`model.input.${kind}`)))
     return [
       inputs.length > 0 && t("model.tooltip.inputs", { inputs: names }),
-      capabilities.lacksTools && t("model.tooltip.noTools"),
       capabilities.reasoning && t("model.tooltip.reasoning"),
       limit.context > 0 && t("model.tooltip.context", { limit: limit.context.toLocaleString(intl()) })
     ].filter(Boolean)

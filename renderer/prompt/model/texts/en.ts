@@ -6,6 +6,7 @@ const texts = {
   "command.provider.connect": "Connect a provider",
   "model.tag.free": "Free",
   "model.tag.latest": "Latest",
+  "model.tag.noTools": "Can’t use tools",
   "model.input.text": "text",
   "model.input.image": "images",
   "model.input.pdf": "PDF",
@@ -13,8 +14,7 @@ const texts = {
   "model.input.video": "video",
   "model.tooltip.inputs": "Reads {{inputs}}",
   "model.tooltip.reasoning": "Thinks before it answers",
-  "model.tooltip.context": "Context of {{limit}} tokens",
-  "model.tooltip.noTools": "Can’t use tools, so it can’t read your files"
+  "model.tooltip.context": "Context of {{limit}} tokens"
 } as const
 export default texts
 

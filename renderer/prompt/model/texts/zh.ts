@@ -9,6 +9,7 @@ export default {
   "command.provider.connect": "连接服务商",
   "model.tag.free": "免费",
   "model.tag.latest": "最新",
+  "model.tag.noTools": "不会使用工具",
   "model.input.text": "文字",
   "model.input.image": "图片",
   "model.input.pdf": "PDF",
@@ -16,6 +17,5 @@ export default {
   "model.input.video": "视频",
   "model.tooltip.inputs": "可以读取{{inputs}}",
   "model.tooltip.reasoning": "回答前会先思考",
-  "model.tooltip.context": "上下文上限 {{limit}} token",
-  "model.tooltip.noTools": "不会使用工具，读不了你的文件"
+  "model.tooltip.context": "上下文上限 {{limit}} token"
 } satisfies Translation<typeof en>

@@ -9,6 +9,7 @@ export default {
   "command.provider.connect": "連接供應商",
   "model.tag.free": "免費",
   "model.tag.latest": "最新",
+  "model.tag.noTools": "不會使用工具",
   "model.input.text": "文字",
   "model.input.image": "圖片",
   "model.input.pdf": "PDF",
@@ -16,6 +17,5 @@ export default {
   "model.input.video": "影片",
   "model.tooltip.inputs": "可以讀取{{inputs}}",
   "model.tooltip.reasoning": "回答前會先思考",
-  "model.tooltip.context": "上下文上限 {{limit}} token",
-  "model.tooltip.noTools": "不會使用工具，讀不了你的檔案"
+  "model.tooltip.context": "上下文上限 {{limit}} token"
 } satisfies Translation<typeof en>

@@ -33,6 +33,7 @@ import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
 import { agentGenerator } from "#server/provider/generate-agent.ts"
+import { ModelLists } from "#server/provider/model/lists.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { logUnhandledRejections } from "#server/runtime/error/unhandled-rejections.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -169,6 +170,7 @@ const services = LayerNode.group([
   LSP.node,
   MCP.node,
   MessageV2.node,
+  ModelLists.node,
   Permission.node,
   Project.node,
   ProjectIdentity.node,

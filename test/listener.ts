@@ -22,6 +22,7 @@ import { Vcs } from "#server/project/vcs.ts"
 import { WorkspaceService } from "#server/project/workspace/workspace.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
 import { ProviderAuth } from "#server/provider/auth.ts"
+import { ModelLists } from "#server/provider/model/lists.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -73,6 +74,7 @@ const mockServices = Layer.mergeAll(
   Layer.mock(Skill, {}),
   Layer.mock(LocationServiceMap, {}),
   Layer.mock(MessageV2, {}),
+  Layer.mock(ModelLists, { revision: () => 0 }),
   Layer.mock(Permission, {}),
   Layer.mock(Provider, {}),
   Layer.mock(ProviderAuth, {}),

@@ -65,3 +65,43 @@ test("a failed request to a public catalogue is retried once", async () => {
   const { result, requests } = await discover({ baseURL: "https://openrouter.ai/api/v1" }, busy(), busy())
   expect([result, requests.length]).toEqual([{ error: "http", status: 503 }, 2])
 })
+
+const selfHosted: Record<string, Record<string, unknown>> = {
+  "http://ollama.test/v1": {
+    "/v1/models": { data: ["a:8b", "b:1b", "gone"].map((id) => ({ id, owned_by: "library" })) },
+    "/api/show a:8b": {
+      capabilities: ["completion", "vision", "tools"],
+      model_info: { "a.context_length": 262_144 },
+      parameters: "num_ctx                        16384"
+    },
+    "/api/show b:1b": { capabilities: ["completion"], model_info: { "b.context_length": 4096 } },
+    "/api/ps": { models: [] }
+  },
+  "http://llama.test/v1": {
+    "/v1/models": { data: [{ id: "/m/c.gguf", owned_by: "llamacpp", meta: { n_ctx: 16_384 } }] },
+    "/props": { default_generation_settings: { n_ctx: 16_384 }, chat_template_caps: { supports_tools: false } }
+  }
+}
+
+test.each([
+  [
+    "http://ollama.test/v1",
+    [
+      { id: "a:8b", name: "a:8b", context: 16_384, readsImages: true, usesTools: true },
+      { id: "b:1b", name: "b:1b", context: 4096, readsImages: false, usesTools: false },
+      { id: "gone", name: "gone" }
+    ]
+  ],
+  ["http://llama.test/v1", [{ id: "/m/c.gguf", name: "/m/c.gguf", context: 16_384, usesTools: false }]]
+])("asks %s for what its list doesn't say", async (baseURL, models) => {
+  const result = await fetchCustomProviderModels(
+    { baseURL, apiKey: "k", headers: {} },
+    async (url, { body, headers }) => {
+      const { model } = body ? JSON.parse(String(body)) : {}
+      const answer = selfHosted[baseURL]![[new URL(url).pathname, model].filter(Boolean).join(" ")]
+      const isAllowed = new Headers(headers).get("authorization") === "Bearer k"
+      return answer && isAllowed ? Response.json(answer) : new Response("{}", { status: 404 })
+    }
+  )
+  expect(result).toEqual({ models })
+})

@@ -1,5 +1,7 @@
-// Lists the models of an OpenAI-compatible service. The pages can't, because most services refuse requests of web pages.
+// Lists the models of an OpenAI-compatible service, with what it says about them. The pages can't, because most services
+// refuse requests of web pages.
 
+import { recordOf } from "#common/json.ts"
 import { isChatModel } from "#common/provider/model-use.ts"
 import {
   type Catalog,
@@ -9,14 +11,12 @@ import {
   parseKeyField,
   publicCatalog
 } from "#common/provider/provider-address.ts"
-import type {
-  DiscoveredModel,
-  DiscoveryFailure,
-  DiscoveryInput,
-  DiscoveryResult
-} from "#common/records/model-discovery.ts"
+import type { DiscoveryFailure, DiscoveryInput } from "#common/records/model-discovery.ts"
+import { type ListedModel, readFacts } from "#server/provider/model/listed.ts"
+import { askSelfHosted } from "#server/provider/model/self-hosted.ts"
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>
+export type ModelList = { readonly models: readonly ListedModel[] } | DiscoveryFailure
 
 const TRANSIENT_STATUSES = new Set([408, 429, 500, 502, 503, 504])
 const MAX_BODY_BYTES = 4 * 1024 * 1024
@@ -25,7 +25,7 @@ export async function fetchCustomProviderModels(
   input: DiscoveryInput,
   fetch: Fetch,
   signal?: AbortSignal
-): Promise<DiscoveryResult> {
+): Promise<ModelList> {
   const url = parseBaseURL(input.baseURL)
   if (!url) return { error: "invalidURL" }
   const catalog = publicCatalog(input.baseURL)
@@ -40,7 +40,14 @@ export async function fetchCustomProviderModels(
   // Otherwise the list ends after 20 models.
   if (isClaude) url.searchParams.set("limit", "1000")
   const list = await requestModelList({ url: url.href, headers, listField: "data", timeoutMs: 15_000, fetch, signal })
-  return "error" in list ? list : modelsOf(list.data, "id")
+  if ("error" in list) return list
+  const found = modelsOf(list.data, "id")
+  if ("error" in found) return found
+
+  const limit = withTimeout(3000, signal)
+  const ask: Fetch = (address, init) => fetch(address, { ...init, headers, signal: limit, redirect: "manual" })
+  const owners = new Set(list.data.map((item) => member(item, "owned_by")))
+  return { models: await askSelfHosted(found.models, { listURL: url, owners, ask }) }
 }
 
 async function readCatalog(catalog: Catalog, fetch: Fetch, signal: AbortSignal | undefined) {
@@ -77,7 +84,7 @@ async function requestModelList(options: {
 }): Promise<{ data: unknown[] } | DiscoveryFailure> {
   const { url, headers, fetch } = options
   if (options.signal?.aborted) return { error: "network" }
-  const signal = AbortSignal.any([AbortSignal.timeout(options.timeoutMs), ...(options.signal ? [options.signal] : [])])
+  const signal = withTimeout(options.timeoutMs, options.signal)
   try {
     // A redirect could send the key to another host.
     const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "manual" })
@@ -91,6 +98,9 @@ async function requestModelList(options: {
     return { error: error instanceof SyntaxError ? "invalidResponse" : "network" }
   }
 }
+
+const withTimeout = (timeoutMs: number, signal: AbortSignal | undefined) =>
+  AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])])
 
 async function readModelListBody(response: Response) {
   const reader = response.body?.getReader()
@@ -110,11 +120,12 @@ async function readModelListBody(response: Response) {
   }
 }
 
-function modelsOf(items: unknown[], idField: string): DiscoveryResult {
-  const models = new Map<string, DiscoveredModel>()
+function modelsOf(items: unknown[], idField: string): ModelList {
+  const models = new Map<string, ListedModel>()
   for (const item of items) {
     const id = trimText(member(item, idField))
-    if (id && !models.has(id)) models.set(id, { id, name: trimText(member(item, "name")) || id })
+    if (!id || models.has(id)) continue
+    models.set(id, { id, name: trimText(member(item, "name")) || id, ...readFacts(recordOf(item)) })
   }
   if (items.length > 0 && models.size === 0) return { error: "invalidResponse" }
   const chatModels = [...models.values()].filter(({ id }) => isChatModel(id))

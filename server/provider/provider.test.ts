@@ -1,4 +1,7 @@
+import { once } from "node:events"
 import { mkdirSync, rmSync, writeFileSync } from "node:fs"
+import { createServer, type ServerResponse } from "node:http"
+import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
@@ -99,3 +102,22 @@ it.live("updates a folder that was opened before the catalogue was available", (
     assert.hasAllKeys(yield* catalog(), ["lab"])
   }).pipe(withConfig(Provider.node, {}, [Catalox.node, catalox]))
 })
+
+it.live("doesn't wait for a service's list of models, and updates an open folder when it arrives", () =>
+  Effect.gen(function* () {
+    const asked = Promise.withResolvers<ServerResponse>()
+    const service = createServer((_, response) => asked.resolve(response))
+    yield* Effect.promise(() => once(service.listen(0, "127.0.0.1"), "listening"))
+    yield* Effect.addFinalizer(() => Effect.sync(() => service.close().closeAllConnections()))
+    const baseURL = `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`
+
+    yield* Effect.gen(function* () {
+      const { getModel } = yield* Provider
+      const window = Effect.map(getModel("lab", "m1"), ({ limit }) => limit.context)
+      assert.strictEqual(yield* window, 128_000)
+      const response = yield* Effect.promise(() => asked.promise)
+      response.end(JSON.stringify({ data: [{ id: "m1", max_model_len: 8192 }] }))
+      while ((yield* window) !== 8192) yield* Effect.sleep("5 millis")
+    }).pipe(withProvider({ provider: { lab: { options: { baseURL }, models: { m1: {} } } } }))
+  }).pipe(Effect.scoped)
+)

@@ -16,6 +16,7 @@ import { Catalox } from "#server/provider/catalox/catalox.ts"
 import { fromCataloxProvider } from "#server/provider/catalox/record.ts"
 import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError, SettingError } from "#server/provider/error.ts"
 import { fuzzyMatches, modelSuggestions, smallModel, sort } from "#server/provider/model/choice.ts"
+import { ModelLists } from "#server/provider/model/lists.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { usableProviders } from "#server/provider/registry/registry.ts"
 import { accessTo, findInvalidSetting } from "#server/provider/sdk/access.ts"
@@ -50,7 +51,16 @@ export class Provider extends Context.Service<
   static readonly node = LayerNode.make({
     service: Provider,
     layer: Provider.layer,
-    dependencies: [Auth.node, Config.node, Catalox.node, FSUtil.node, Npm.node, Plugin.node, RuntimeFlags.node]
+    dependencies: [
+      Auth.node,
+      Config.node,
+      Catalox.node,
+      FSUtil.node,
+      ModelLists.node,
+      Npm.node,
+      Plugin.node,
+      RuntimeFlags.node
+    ]
   })
 }
 
@@ -59,12 +69,13 @@ function* make() {
   const config = yield* Config
   const catalox = yield* Catalox
   const fs = yield* FSUtil
+  const modelLists = yield* ModelLists
   const npm = yield* Npm
   const plugin = yield* Plugin
   const { enableExperimentalModels } = yield* RuntimeFlags
 
-  const revisionOfSettings = () => auth.revision() + renamingCount()
-  const state = yield* perInstance(
+  const revisionOfSettings = () => auth.revision() + renamingCount() + modelLists.revision()
+  const registryState = yield* perInstance(
     Effect.gen(function* () {
       const revision = revisionOfSettings()
       // Plugins are loaded first, because they may change the configuration.
@@ -72,9 +83,12 @@ function* make() {
       const feed = yield* catalox.get()
       const catalogRevision = catalox.revision()
       const run = Effect.runPromiseWith(yield* Effect.context())
+      const info = yield* config.get()
+      const lists = Record.map(info.provider ?? {}, ({ options }) => modelLists.get(options?.["baseURL"]))
       const registry = yield* usableProviders({
         feed,
-        config: yield* config.get(),
+        config: info,
+        lists: yield* Effect.all(lists, { concurrency: "unbounded" }),
         credentials: yield* auth.all(),
         readCredential: (providerID) => run(auth.get(providerID)),
         environment: process.env,
@@ -85,10 +99,13 @@ function* make() {
       const makeLanguage = languageModelFactory(npm, registry.namedPackages)
       return { ...registry, revision, feed, catalogRevision, makeLanguage, models: new Map<string, LanguageModelV4>() }
     }),
-    // Rebuilt after a credential or a name has changed, or if there was no catalogue yet and now there is one.
+    // Rebuilt after a credential, a name or a service's list has changed, or if there was no catalogue yet and now there
+    // is one.
     ({ revision, feed, catalogRevision }) =>
       revision === revisionOfSettings() && (!Record.isEmptyRecord(feed) || catalogRevision === catalox.revision())
   )
+
+  const state = Effect.tap(registryState, ({ providers }) => modelLists.renew(Object.values(providers)))
 
   /** Built only when needed, because it contains thousands of models. */
   const wholeCatalog = yield* perInstance(

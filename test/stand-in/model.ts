@@ -102,6 +102,8 @@ export async function openModel() {
     return script.shift() ?? model.otherwise(request)
   }
   const server = createServer(async (incoming, response) => {
+    // The agent server asks for a list of models, which this one doesn't have.
+    if (incoming.method === "GET") return void response.writeHead(404).end()
     const request = await receive(incoming, response)
     return answer(request, response, nextReply(request))
   })

@@ -19,6 +19,9 @@ export function ModelRow(props: { model: ListedModel }) {
       <Show when={props.model.latest}>
         <Tag>{t("model.tag.latest")}</Tag>
       </Show>
+      <Show when={props.model.capabilities.lacksTools}>
+        <Tag>{t("model.tag.noTools")}</Tag>
+      </Show>
       <Show when={modelPlan(props.model)}>{(plan) => <PlanPrice plan={plan()} />}</Show>
     </span>
   )

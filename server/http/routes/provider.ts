@@ -18,13 +18,12 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { ProviderAuth, type SignInError } from "#server/provider/auth.ts"
-import { fetchCustomProviderModels } from "#server/provider/model-discovery.ts"
 import { defaultModelIDs } from "#server/provider/model/choice.ts"
+import { ModelLists } from "#server/provider/model/lists.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { isEnabled } from "#server/provider/registry/registry.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
-import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 const query = WorkspaceRoutingQuery
 const signIn = { params: { providerID: Schema.String }, query, error: HttpApiSchema.status(400)(ProviderAuthFailure) }
@@ -100,9 +99,7 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "pr
     .handle("auth", () => methods())
     .handleRaw("authorize", ({ params }) => authorize(params.providerID))
     .handle("callback", ({ params, payload }) => callback(params.providerID, payload))
-    .handle("models", ({ payload }) =>
-      Effect.promise((signal) => fetchCustomProviderModels(payload, fetchWithoutTimeout, signal))
-    )
+    .handle("models", ({ payload }) => ModelLists.use((lists) => lists.fetch(payload)))
 )
 
 const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {

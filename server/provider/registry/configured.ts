@@ -3,6 +3,7 @@
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { ProviderInfo } from "#common/records/provider.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
+import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 import {
   type FeedModel,
   type FeedProvider,
@@ -10,13 +11,22 @@ import {
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
 import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
+import type { ListedModel } from "#server/provider/model/listed.ts"
 import { Package } from "#server/provider/package.ts"
 import { withOwnClients } from "#server/provider/registry/client.ts"
 import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 
 type Entry = NonNullable<ConfigInfo["provider"]>[string]
 
-export function configuredProvider(known: FeedProvider, { models = {}, options = {}, ...entry }: Entry): ProviderInfo {
+/**
+ * What is known about a model comes from the user's settings, the service's own list, the catalogue, and the model's
+ * name, in this order.
+ */
+export function configuredProvider(
+  known: FeedProvider,
+  { models = {}, options = {}, ...entry }: Entry,
+  list: readonly ListedModel[] = []
+): ProviderInfo {
   const record = { ...known, ...entry, id: known.id }
   const provider = fromCataloxProvider(record)
   const modelsWithClients = withOwnClients(models, record.npm, options["baseURL"] ?? record.api)
@@ -25,13 +35,22 @@ export function configuredProvider(known: FeedProvider, { models = {}, options =
     // A mode such as "x-fast" has its own options and prices, but its API id is that of the base model.
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
     const apiID = catalogModel?.api.id ?? catalogID
-    const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
-    const base = (catalogModel && known.models[apiID]) ?? {
+    const listed = list.find((model) => model.id === apiID || model.id === `${apiID}:latest`)
+    const { attachment = listed?.readsImages ?? canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
+    const catalogRecord = catalogModel && known.models[apiID]
+    const base = (catalogRecord && withImages(catalogRecord, settings.attachment ?? listed?.readsImages)) ?? {
       ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),
       reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
     }
-    const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
+    // Not merged: the other's limit of the input would stay below the user's longer window.
+    const limit = settings.limit ?? limitOf(listed, base.limit)
+    const model = fromCataloxModel(
+      record,
+      mergeRecords({ ...base, limit }, settings, { id: apiID }) as unknown as FeedModel
+    )
+    const lacksTools = settings.tool_call === undefined && listed?.usesTools === false
     const overrides = {
+      capabilities: { ...model.capabilities, ...(lacksTools && { lacksTools }) },
       id,
       name: settings.name ?? catalogModel?.name ?? id,
       cost: settings.cost === undefined && catalogModel !== undefined ? catalogModel.cost : model.cost,
@@ -58,3 +77,21 @@ const unknownModel = (name: string, input: readonly string[]): Omit<FeedModel, "
   limit: { context: 128_000, output: 0 },
   modalities: { input, output: text }
 })
+
+/**
+ * Longer conversations are summarised, because every request sends all of it, and some services charge more from here
+ * on.
+ */
+const maxInput = 200_000
+
+function limitOf({ context, output }: Partial<ListedModel> = {}, known: FeedModel["limit"]): FeedModel["limit"] {
+  if (context === undefined) return known
+  const isLong = context - OUTPUT_TOKEN_MAX > maxInput
+  return { context, output: output ?? known.output, ...(isLong && { input: maxInput }) }
+}
+
+function withImages(model: FeedModel, readsImages: boolean | undefined): FeedModel {
+  if (readsImages === undefined) return model
+  const otherInput = (model.modalities?.input ?? text).filter((kind) => kind !== "image")
+  return { ...model, modalities: { ...model.modalities, input: [...otherInput, ...(readsImages ? ["image"] : [])] } }
+}

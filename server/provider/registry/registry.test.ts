@@ -41,7 +41,15 @@ const feed = readFeed(
   })
 )
 
-const nothing = { feed, config: {}, credentials: {}, environment: {}, hooks: [], enableExperimentalModels: false }
+const nothing = {
+  feed,
+  config: {},
+  lists: {},
+  credentials: {},
+  environment: {},
+  hooks: [],
+  enableExperimentalModels: false
+}
 const registry = (sources: Partial<Sources>) =>
   usableProviders({
     ...nothing,
@@ -97,6 +105,39 @@ describe("usable providers and models", () => {
     ]
   ]
   it.each(cases)("%s", (_, sources, expected) => assert.deepStrictEqual(idsOf(sources), expected))
+})
+
+it("believes the user's settings first, then the service's list, the catalogue, and a model's name", () => {
+  const listed = { name: "", context: 1_000_000, readsImages: false, usesTools: false }
+  const limit = { context: 500_000, output: 9000 }
+  const models = {
+    new: {},
+    old: { limit, attachment: true, tool_call: true },
+    "qwen3-vl": {},
+    "glm-5v": {},
+    short: {}
+  }
+  const { one } = usable({
+    config: { provider: { one: { models } } },
+    lists: {
+      one: [
+        { ...listed, id: "new" },
+        { ...listed, id: "old" },
+        { ...listed, id: "qwen3-vl:latest" },
+        { id: "short", name: "", context: 8192, output: 8192, readsImages: true }
+      ]
+    }
+  })
+  const known = (id: string) => {
+    const { limit, capabilities } = one!.models[id]!
+    return [limit, capabilities.input.image, capabilities.lacksTools]
+  }
+  const long = { context: 1_000_000, input: 200_000 }
+  assert.deepStrictEqual(known("new"), [{ ...long, output: 64_000 }, false, true])
+  assert.deepStrictEqual(known("old"), [limit, true, undefined])
+  assert.deepStrictEqual(known("qwen3-vl"), [{ ...long, output: 0 }, false, true])
+  assert.deepStrictEqual(known("glm-5v"), [{ context: 128_000, output: 0 }, true, undefined])
+  assert.deepStrictEqual(known("short"), [{ context: 8192, output: 8192 }, true, undefined])
 })
 
 it("applies the user's settings to the catalogue's records", () => {

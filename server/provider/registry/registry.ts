@@ -11,6 +11,7 @@ import { isSensitiveName } from "#server/llm/secrets.ts"
 import { type Feed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
 import type { Findings, Variables } from "#server/provider/loader/loader.ts"
 import { loaders } from "#server/provider/loader/table.ts"
+import type { ListedModel } from "#server/provider/model/listed.ts"
 import { isKnownPackage, packageOf } from "#server/provider/package.ts"
 import { configuredProvider, packagesNamedIn } from "#server/provider/registry/configured.ts"
 import { variants } from "#server/provider/variant/variant.ts"
@@ -19,6 +20,8 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 export interface Sources {
   readonly feed: Feed
   readonly config: ConfigInfo
+  /** What the services of the configured providers say about their models, by provider id. */
+  readonly lists: Readonly<Record<string, readonly ListedModel[]>>
   readonly credentials: Readonly<Record<string, AuthInfo>>
   /** Reads the current credential, for plugins that refresh tokens. */
   readonly readCredential: (providerID: string) => Promise<AuthInfo | undefined>
@@ -62,7 +65,8 @@ const syncPass =
 const fromConfiguration = syncPass(({ providers, namedPackages }, sources) => {
   for (const [id, entry] of Object.entries(sources.config.provider ?? {})) {
     if (!isEnabled(sources.config, id)) continue
-    providers.set(id, configuredProvider(knownProvider(sources, id) ?? { id, name: id, models: {} }, entry))
+    const known = knownProvider(sources, id) ?? { id, name: id, models: {} }
+    providers.set(id, configuredProvider(known, entry, sources.lists[id]))
     for (const name of packagesNamedIn(entry)) namedPackages.add(name)
   }
 })

@@ -6,6 +6,7 @@ const texts = {
   "command.provider.connect": "Connect a provider",
   "model.tag.free": "Free",
   "model.tag.latest": "Latest",
+  "model.tag.noTools": "Can’t use tools",
   "model.input.text": "text",
   "model.input.image": "images",
   "model.input.pdf": "PDF",

@@ -9,6 +9,7 @@ export default {
   "command.provider.connect": "连接服务商",
   "model.tag.free": "免费",
   "model.tag.latest": "最新",
+  "model.tag.noTools": "不会使用工具",
   "model.input.text": "文字",
   "model.input.image": "图片",
   "model.input.pdf": "PDF",

@@ -9,6 +9,7 @@ export default {
   "command.provider.connect": "連接供應商",
   "model.tag.free": "免費",
   "model.tag.latest": "最新",
+  "model.tag.noTools": "不會使用工具",
   "model.input.text": "文字",
   "model.input.image": "圖片",
   "model.input.pdf": "PDF",

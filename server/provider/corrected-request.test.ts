@@ -4,7 +4,7 @@ import { modelFetch } from "#server/provider/model-fetch.ts"
 
 const tooLong = "max_tokens is too large: 32000. This model supports at most 16384 completion tokens."
 const overflow = "input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000"
-const tooDear = "This request requires more credits, or fewer max_tokens. You requested up to 32000 tokens."
+const tooDear = "This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens."
 const verify =
   "litellm.BadRequestError: OpenAIException - Your organization must be verified to generate reasoning summaries."
 const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
@@ -30,6 +30,7 @@ let lastModel = 0
 const bodyOf = (request: object) => JSON.stringify({ model: `m${++lastModel}`, ...request })
 
 it.each([
+  [tooDear, asked(), { ...asked(), max_tokens: 32_000 }],
   [tooLong, { ...asked(), max_tokens: 32_000 }, asked()],
   [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
   [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],

@@ -66,6 +66,12 @@ it("returns the reason that remains after a correction, so that the session can 
   assert.strictEqual((await withCorrections(send)("http://lab.test", { body })).status, 429)
 })
 
+it("gives up if each correction causes the refusal that another one is for", async () => {
+  const send = async (_: unknown, init?: RequestInit) =>
+    new Response(String(init?.body).includes("max_tokens") ? tooLong : tooDear, { status: 400 })
+  assert.strictEqual((await withCorrections(send)("http://lab.test", { body: bodyOf({}) })).status, 400)
+})
+
 it("repeats nothing at the gateway of a plugin, which may charge for it", async () => {
   const { requests, send } = serviceThatWants({}, verify)
   await modelFetch({ fetch: send })("http://lab.test", { body: bodyOf({ reasoning: { summary: "auto" } }) })

@@ -41,7 +41,8 @@ export const withCorrections =
       if (response.ok) return response
 
       const refusal = await response.clone().text()
-      const correction = corrections.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
+      const untried = corrections.filter((one) => !applied.includes(one))
+      const correction = untried.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
       // The session itself shortens a conversation that is too long.
       if (correction === undefined || isContextOverflow(refusal)) return response
       applied = [...applied, correction]

@@ -4,7 +4,7 @@ import { modelFetch } from "#server/provider/model-fetch.ts"
 
 const tooLong = "max_tokens is too large: 32000. This model supports at most 16384 completion tokens."
 const overflow = "input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000"
-const tooDear = "This request requires more credits, or fewer max_tokens. You requested up to 32000 tokens."
+const tooDear = "This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens."
 const verify =
   "litellm.BadRequestError: OpenAIException - Your organization must be verified to generate reasoning summaries."
 const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
@@ -31,6 +31,7 @@ let lastModel = 0
 const bodyOf = (request: object) => JSON.stringify({ model: `m${++lastModel}`, ...request })
 
 it.each([
+  [tooDear, asked(), { ...asked(), max_tokens: 32_000 }],
   [tooLong, { ...asked(), max_tokens: 32_000 }, asked()],
   [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
   [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],
@@ -65,6 +66,12 @@ it("returns the reason that remains after a correction, so that the session can 
     String(init?.body).includes("summary") ? new Response(verify, { status: 400 }) : new Response("", { status: 429 })
   const body = bodyOf({ reasoning: { summary: "auto" } })
   assert.strictEqual((await withCorrections(send)("http://lab.test", { body })).status, 429)
+})
+
+it("gives up if each correction causes the refusal that another one is for", async () => {
+  const send = async (_: unknown, init?: RequestInit) =>
+    new Response(String(init?.body).includes("max_tokens") ? tooLong : tooDear, { status: 400 })
+  assert.strictEqual((await withCorrections(send)("http://lab.test", { body: bodyOf({}) })).status, 400)
 })
 
 it("repeats nothing at the gateway of a plugin, which may charge for it", async () => {

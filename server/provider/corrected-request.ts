@@ -3,6 +3,7 @@
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
+import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
 interface Correction {
   /** A refusal that matches by accident leads to one try in vain. Corrections are remembered only after a success. */
@@ -12,6 +13,8 @@ interface Correction {
 }
 
 const corrections: readonly Correction[] = [
+  // OpenRouter refuses a request if the balance doesn't cover the longest answer that the model allows.
+  { refusal: /fewer max_tokens/i, apply: withAnswerLimit },
   // Some services allow shorter answers than we request, or don't know the field. Without it, they set the limit.
   { refusal: /(?<!fewer )max_\w*tokens/i, apply: withoutAnswerLimit },
   // OpenAI summarises reasoning only for organizations that have proved their identity.
@@ -40,7 +43,8 @@ export const withCorrections =
       if (response.ok) return response
 
       const refusal = await response.clone().text()
-      const correction = corrections.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
+      const untried = corrections.filter((one) => !applied.includes(one))
+      const correction = untried.find((one) => one.refusal.test(refusal) && correct(body, one) !== body)
       // The session itself shortens a conversation that is too long.
       if (correction === undefined || isContextOverflow(refusal)) return response
       applied = [...applied, correction]
@@ -52,6 +56,10 @@ function correct(body: string, { apply }: Correction) {
   const request = parseJson(body)
   const corrected = isRecord(request) ? apply(request) : undefined
   return corrected === undefined ? body : JSON.stringify(corrected)
+}
+
+function withAnswerLimit(request: JsonRecord) {
+  return request["max_tokens"] === undefined ? { ...request, max_tokens: OUTPUT_TOKEN_MAX } : undefined
 }
 
 function withoutAnswerLimit(request: JsonRecord) {

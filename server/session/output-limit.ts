@@ -15,14 +15,12 @@ interface OutputLimitOptions {
 
 /** Returns the limit to send, or undefined to leave the length of the answer to the service, which knows its model. */
 export function outputLimitFor(model: ProviderModel, { outputTokenMax, isSideTask }: OutputLimitOptions) {
-  const { limit, api, providerID } = model
+  const { limit, api } = model
   const needsLimit =
     limit.output > 0 ||
     // The protocol requires a limit. For an unknown model, the package would set a low one.
     usesProtocol(model, "messages") ||
-    missingAnswerLimit(api.id) !== undefined ||
-    // OpenRouter refuses the request if the balance doesn't cover the longest answer that the model allows.
-    providerID.startsWith("openrouter")
+    missingAnswerLimit(api.id) !== undefined
   if (!needsLimit) return undefined
   return Math.min(maxOutputTokens(model, outputTokenMax), isSideTask ? maxSideTaskTokens : Infinity)
 }

@@ -1,15 +1,15 @@
 // Decides whether and when a failed request is retried. A provider may be unavailable for minutes.
 
 import { Cause, Duration, Effect, Schedule } from "effect"
-import { isAccountUsedUp, refusalText } from "#common/phrases/refusal.ts"
+import { isAccountUsedUp, lacksModel, refusalText } from "#common/phrases/refusal.ts"
 import { APIError, ContextOverflowError, type StoredError } from "#common/records/message.ts"
 import type { SessionStatus } from "#common/records/session.ts"
 import { isByteLimit } from "#server/llm/context-overflow.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000
-/** The longest wait if the response has no headers that could ask for a longer one. */
-const maxWaitWithoutHeadersMs = 30_000
+/** The longest wait unless the provider asks for another one. */
+const maxBackOffMs = 30_000
 const maxWaitMs = 120_000
 
 interface PolicyInput {
@@ -48,7 +48,7 @@ const temporaryFailure =
  * supported: "object does not support item assignment" is an accident of a program in Python.
  */
 const lastingFailure =
-  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate/i
+  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate|sensitive.words/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -58,7 +58,7 @@ export function retryable(error: StoredError): { readonly message: string } | un
     const { isRetryable, statusCode = 0, metadata } = error.data
     if (metadata?.["code"] === "ProviderSettingError") return undefined
     const text = refusalText(error.data)
-    if (isAccountUsedUp(text) || lastingFailure.test(text)) return undefined
+    if (isAccountUsedUp(text) || lacksModel(text) || lastingFailure.test(text)) return undefined
     if (!isRetryable && statusCode < 500 && !temporaryFailure.test(text)) return undefined
     return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }
   }
@@ -81,11 +81,9 @@ export function mayConcernFile(error: StoredError) {
 
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {
-  const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
+  const headers = (APIError.isInstance(error) && error.data.responseHeaders) || {}
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
-  const wait =
-    headers === undefined ? Math.min(backOff, maxWaitWithoutHeadersMs) : (requestedWaitMs(headers) ?? backOff)
-  return Math.min(Math.ceil(wait), maxWaitMs)
+  return Math.min(Math.ceil(requestedWaitMs(headers) ?? Math.min(backOff, maxBackOffMs)), maxWaitMs)
 }
 
 /** Returns how long the provider asks to wait, in milliseconds. Ignores a date in the past. */

@@ -59,10 +59,10 @@ const exceededQuotas = (details: unknown) =>
 
 /** A limit of requests at once or per minute also has a "额度", but is free again after a moment. */
 const usedUpAccount =
-  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance is (too low|insufficient)|please recharge|arrearage|in arrears|overdue (balance|payment)|free (tier|quota) .{0,40}exhausted|quota for free trial|TokenStatusExhausted|set inference limit|budget has been exceeded!|usage limit reached for \d+ hour|monthly limit exhausted|specified api usage limits|(package|subscription) has expired|小时 ?的使用上限|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
-/** A limit per day, or of zero for models that aren't free. Some are renewed little by little, within seconds. */
+  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance is (too low|insufficient)|arrearage|in arrears|overdue (balance|payment)|free (tier|quota) .{0,40}exhausted|quota for free trial|TokenStatusExhausted|set inference limit|budget has been exceeded!|usage limit reached for \d+ hour|monthly limit exhausted|specified api usage limits|(package|subscription) has expired|小时 ?的使用上限|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
+/** A limit per day, or of zero for models that aren't free. Some are renewed little by little, within minutes. */
 const usedUpDay =
-  /PerDay|, limit: 0(?![.\d])|(\b[RT]PD\b|\bdaily\b.{0,20}\blimit|limit(?!.*per minute).{0,40}\bper.day|[今每][日天].{0,20}上限)(?!.{0,160}again in [\d.]+m?s\b)/i
+  /PerDay|free-models-per-day|limit per day'|daily request limit reached|free_tier\w+, limit: 0(?![.\d])|\b[RT]PD\b(?!.{0,160}again in (\dm)?[\d.]+m?s\b)|[今每][日天][\p{L}\d]{0,16}上限(?! ?[\d:：])/iu
 /** Alibaba Cloud gives its limit of tokens per minute the code of a used-up account. */
 const minuteQuota = /error-code#token-limit|(?<!free )allocated quota exceeded/i
 
@@ -72,9 +72,9 @@ export const isAccountUsedUp = (text: string) =>
 
 /** Between "model" and "not found" stands at most its name, or the sentence may be about something else. */
 const missingModel =
-  /(model|deployment).?not.?(found|exist|open)|\bmodels?\b\W{0,3}(or endpoint |with \w+ )?(?!(is|was)\b)[\w./:@-]+\W? (is |was |does |could )?not (be )?(found|exist)|(unknown|invalid|no such|not found the|not activated the) model(?! (output|response))|^model: \S+$|model disabled|no available channel|^no (endpoints|allowed providers) |模型不存在|无可用渠道/im
+  /(model|deployment).?not.?(found|exist|open)|\bmodels?\b\W{0,3}(or endpoint |with \w+ )?(?!(is|was)\b)[\w./:@-]+\W? (is |was |does |could )?not (be )?(found|exist)|(unknown|invalid|no such|not found the|not activated the) model(?! (output|response))|^model: \S+$|model disabled|no available channel|^no (endpoints found|allowed providers) |模型不存在|无可用渠道/im
 
-/** Whether the provider doesn't have the model. Relays report it like an outage, and others like a wrong address. */
+/** Whether the provider doesn't have the model. Some report it like a wrong address. */
 export const lacksModel = (text: string) => missingModel.test(text)
 
 /** Whether the provider refuses the user's region, and not one of its own data centres. */

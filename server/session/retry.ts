@@ -1,7 +1,7 @@
 // Decides whether and when a failed request is retried. A provider may be unavailable for minutes.
 
 import { Cause, Duration, Effect, Schedule } from "effect"
-import { isAccountUsedUp, lacksModel, refusalText } from "#common/phrases/refusal.ts"
+import { isAccountUsedUp, refusalText } from "#common/phrases/refusal.ts"
 import { APIError, ContextOverflowError, type StoredError } from "#common/records/message.ts"
 import type { SessionStatus } from "#common/records/session.ts"
 import { isByteLimit } from "#server/llm/context-overflow.ts"
@@ -44,11 +44,12 @@ const temporaryFailure =
   /(?<![a-z])rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|\bterminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i
 
 /**
- * Lasting failures for which some servers answer 500, such as llama.cpp to a picture or a tool. It has to say what isn't
- * supported: "object does not support item assignment" is an accident of a program in Python.
+ * Lasting failures for which some servers answer 500, such as llama.cpp to a picture or a tool, and relays to a model
+ * that they don't have. It has to say what isn't supported: "object does not support item assignment" is an accident of
+ * a program in Python.
  */
 const lastingFailure =
-  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate|sensitive.words/i
+  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate|sensitive.words.detected|model_not_found|no available channel for|模型 \S+ 无可用渠道/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -58,7 +59,7 @@ export function retryable(error: StoredError): { readonly message: string } | un
     const { isRetryable, statusCode = 0, metadata } = error.data
     if (metadata?.["code"] === "ProviderSettingError") return undefined
     const text = refusalText(error.data)
-    if (isAccountUsedUp(text) || lacksModel(text) || lastingFailure.test(text)) return undefined
+    if (isAccountUsedUp(text) || lastingFailure.test(text)) return undefined
     if (!isRetryable && statusCode < 500 && !temporaryFailure.test(text)) return undefined
     return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }
   }

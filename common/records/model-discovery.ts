@@ -16,7 +16,7 @@ export type DiscoveredModel = typeof DiscoveredModel.Type
 
 const DiscoveryFailure = Schema.Union([
   Schema.Struct({
-    error: Schema.Literals(["invalidURL", "invalidHeaders", "environmentKey", "network", "invalidResponse"])
+    error: Schema.Literals(["invalidURL", "invalidHeaders", "environmentKey", "network", "invalidResponse", "region"])
   }),
   Schema.Struct({ error: Schema.Literal("http"), status: Schema.Int })
 ])

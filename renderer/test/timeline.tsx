@@ -8,6 +8,7 @@ import { File } from "#renderer/content/file/file.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
+import { PromptProvider } from "#renderer/prompt/state/prompt.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useSync } from "#renderer/sync/sync.ts"
@@ -32,7 +33,9 @@ export async function openTimeline(
     <FileComponentProvider component={File}>
       <DialogProvider>
         <ToastRegion />
-        <Page>{props.children}</Page>
+        <Page>
+          <PromptProvider>{props.children}</PromptProvider>
+        </Page>
       </DialogProvider>
     </FileComponentProvider>
   )

@@ -120,7 +120,9 @@ describe("the stored error", () => {
   })
 
   it("says once what OpenRouter quotes", () => {
-    const responseBody = JSON.stringify({ error: { metadata: { raw: '{"message":"bad field"}' } } })
+    const responseBody = JSON.stringify({
+      error: { message: "Provider returned error", metadata: { raw: '{"message":"bad field"}' } }
+    })
     for (const [message, expected] of [
       ["Provider returned error", "Provider returned error: bad field"],
       ["[DeepInfra] bad field", "[DeepInfra] bad field"]

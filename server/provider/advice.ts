@@ -2,6 +2,7 @@
 
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
+import { lacksModel, refusalText } from "#common/phrases/refusal.ts"
 import type { ProviderInfo } from "#common/records/provider.ts"
 import { leadsElsewhere, temporaryError } from "#server/llm/call-error.ts"
 import { errorText } from "#server/llm/error.ts"
@@ -59,7 +60,7 @@ export function withSettingAdvice(failure: unknown, connection: Connection, hasA
   const isAnonymous = !access.apiKey && (!hasOtherCredentials || unsetVariableOf("apiKey") !== undefined)
   if (isAnonymous && (statusCode === 401 || statusCode === 403)) return advise(noKey)
   const mayBeWrongAddress = statusCode === 404 || statusCode === 405 || leadsElsewhere(failure)
-  if (!mayBeWrongAddress || isRetryable) return failure
+  if (!mayBeWrongAddress || isRetryable || lacksModel(refusalText(failure))) return failure
   return advise(`Check "options.baseURL" of the provider "${providerID}"${at}, and the name of the model.`)
 }
 

@@ -47,6 +47,11 @@ test.each([
 test.each([
   ["no connection", new TypeError("fetch failed"), { error: "network" }],
   ["a wrong key", new Response("no", { status: 401 }), { error: "http", status: 401 }],
+  [
+    "a region that the service refuses",
+    Response.json({ error: { code: "unsupported_country_region_territory" } }, { status: 403 }),
+    { error: "region" }
+  ],
   ["a web page", new Response("<html>"), { error: "invalidResponse" }],
   ["items without ids", Response.json({ data: [{}, null, { id: 1 }] }), { error: "invalidResponse" }],
   ["over 4 MiB", Response.json({ data: [{ id: "a".repeat(4 * 1024 * 1024) }] }), { error: "invalidResponse" }],

@@ -2,6 +2,7 @@
 // refuse requests of web pages.
 
 import { recordOf } from "#common/json.ts"
+import { isRegionRefused } from "#common/phrases/refusal.ts"
 import { isChatModel } from "#common/provider/model-use.ts"
 import {
   type Catalog,
@@ -89,7 +90,8 @@ async function requestModelList(options: {
     // A redirect could send the key to another host.
     const response = await fetch(url, { headers, signal, credentials: "omit", redirect: "manual" })
     if (!response.ok) {
-      await response.body?.cancel()
+      const body = await readModelListBody(response).catch(() => undefined)
+      if (isRegionRefused(body ?? "")) return { error: "region" }
       return response.status < 400 ? { error: "invalidResponse" } : { error: "http", status: response.status }
     }
     const data = member(JSON.parse((await readModelListBody(response)) ?? ""), options.listField)

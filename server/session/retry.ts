@@ -8,8 +8,8 @@ import { isByteLimit } from "#server/llm/context-overflow.ts"
 
 const maxRetries = 8
 const firstWaitMs = 2_000
-/** The longest wait if the response has no headers that could ask for a longer one. */
-const maxWaitWithoutHeadersMs = 30_000
+/** The longest wait unless the provider asks for another one. */
+const maxBackOffMs = 30_000
 const maxWaitMs = 120_000
 
 interface PolicyInput {
@@ -44,11 +44,12 @@ const temporaryFailure =
   /(?<![a-z])rate.?limit|too many requests|overloaded|at capacity|temporarily|try again later|timed? ?out|server_error|socket hang up|fetch failed|\bterminated|繁忙|稍[后候]再?[重试]|请求过(多|于频繁)/i
 
 /**
- * Lasting failures for which some servers answer 500, such as llama.cpp to a picture or a tool. It has to say what isn't
- * supported: "object does not support item assignment" is an accident of a program in Python.
+ * Lasting failures for which some servers answer 500, such as llama.cpp to a picture or a tool, and relays to a model
+ * that they don't have. It has to say what isn't supported: "object does not support item assignment" is an accident of
+ * a program in Python.
  */
 const lastingFailure =
-  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate/i
+  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate|sensitive.words.detected|model_not_found|no available channel for|模型 \S+ 无可用渠道/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -81,11 +82,9 @@ export function mayConcernFile(error: StoredError) {
 
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {
-  const headers = APIError.isInstance(error) ? error.data.responseHeaders : undefined
+  const headers = (APIError.isInstance(error) && error.data.responseHeaders) || {}
   const backOff = firstWaitMs * 2 ** (attempt - 1) * (1 + random / 4)
-  const wait =
-    headers === undefined ? Math.min(backOff, maxWaitWithoutHeadersMs) : (requestedWaitMs(headers) ?? backOff)
-  return Math.min(Math.ceil(wait), maxWaitMs)
+  return Math.min(Math.ceil(requestedWaitMs(headers) ?? Math.min(backOff, maxBackOffMs)), maxWaitMs)
 }
 
 /** Returns how long the provider asks to wait, in milliseconds. Ignores a date in the past. */

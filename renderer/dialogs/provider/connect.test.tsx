@@ -102,6 +102,8 @@ test("a preset needs a key and Enter, and each failure is shown in the form", as
     [{ error: "network" }, "无法连接到服务商"],
     [{ error: "http", status: 404 }, "请检查接口地址"],
     [{ error: "http", status: 503 }, "服务商暂时不可用"],
+    [{ error: "http", status: 403 }, "你的密钥、账户或所在地区"],
+    [{ error: "region" }, "不向你所在的地区"],
     [{ error: "http", status: 401 }, "密钥无效"]
   ] as const
   for (const [failure, told] of failures) {

@@ -2,7 +2,6 @@
 
 import { parseKeyField, publicCatalog } from "#common/provider/provider-address.ts"
 import type { DiscoveryFailure, DiscoveryInput } from "#common/records/model-discovery.ts"
-import { presetAt } from "#renderer/dialogs/provider/presets.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
@@ -29,19 +28,16 @@ export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput)
   return !publicCatalog(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
 }
 
-/** Whether the credentials were rejected. An unknown service may refuse the list to a key that it accepts for chats. */
+/** Whether the credentials were rejected. A service may answer 403 to a key that it accepts for chats. */
 export const rejectsCredentials = (failure: Failure, input: DiscoveryInput) =>
-  failure.error === "http" &&
-  carriesCredentials(input) &&
-  (failure.status === 401 || (failure.status === 403 && presetAt(input.baseURL) !== undefined))
+  failure.error === "http" && failure.status === 401 && carriesCredentials(input)
 
 export function describeFailure(failure: Failure, input: DiscoveryInput, t: Translator["t"]) {
   if (failure.error !== "http") return t(`provider.custom.discovery.${failure.error}`)
   const { status } = failure
   if (status === 401 || status === 403) {
-    return t(`provider.custom.discovery.${carriesCredentials(input) ? "unauthorized" : "requiresCredentials"}`, {
-      status
-    })
+    const refusal = status === 401 ? "unauthorized" : "forbidden"
+    return t(`provider.custom.discovery.${carriesCredentials(input) ? refusal : "requiresCredentials"}`, { status })
   }
   if (status === 404) return t("provider.custom.discovery.notFound")
   return t(`provider.custom.discovery.${status >= 500 ? "down" : "http"}`, { status })

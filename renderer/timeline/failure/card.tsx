@@ -12,7 +12,9 @@ import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsDialog } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { causeOfMessage, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
 import { createRevert, type MessageActions } from "#renderer/timeline/message/user.tsx"
@@ -21,15 +23,14 @@ import "./card.css"
 
 const maxRetryMessageLength = 80
 
-export function TurnFailure(props: {
+interface FailedTurn {
   turn: ProjectedTurn
-  cause: FailureCause
-  text: string
   revert: MessageActions["revert"]
-}) {
+}
+
+export function TurnFailure(props: FailedTurn & { cause: FailureCause; text: string }) {
   const { t } = useLanguage()
-  // "Resend" reverts the turn, so it is offered only if the turn has changed nothing yet.
-  const question = createMemo(() => (props.turn.isActive() ? props.turn.unansweredMessage() : undefined))
+  const question = createMemo(() => questionOf(props.turn))
   const revert = createRevert(props, () => question() ?? props.turn.user)
   const turnEnd = () => findTurnEnd(props.text)
   const continueHint = () =>
@@ -45,7 +46,7 @@ export function TurnFailure(props: {
       </Show>
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">
-          <Remedy cause={props.cause} />
+          <Remedy cause={props.cause} turn={props.turn} revert={props.revert} />
           <Show when={props.revert && question()} fallback={<span>{t(continueHint())}</span>}>
             <Button size="compact" disabled={revert.isBusy()} onClick={() => void revert.run()}>
               {t("ui.failure.action.resend")}
@@ -57,7 +58,7 @@ export function TurnFailure(props: {
   )
 }
 
-export function SessionRetry(props: { status: SessionStatus | undefined }) {
+export function SessionRetry(props: FailedTurn & { status: SessionStatus | undefined }) {
   const { t } = useLanguage()
   const retry = () => (props.status?.type === "retry" ? props.status : undefined)
   const message = () => retry()?.message ?? ""
@@ -101,7 +102,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
             <CardDescription>{shortMessage()}</CardDescription>
           </Tooltip>
           <div data-slot="failure-actions">
-            <Remedy cause={cause()} />
+            <Remedy cause={cause()} turn={props.turn} revert={props.revert} />
             <span>{t("ui.sessionTurn.retry.attemptLine", { line: retryTime(), attempt: retry().attempt })}</span>
           </div>
         </Card>
@@ -129,8 +130,12 @@ export function RowFailure(props: { error: unknown; onRetry: () => void }) {
   )
 }
 
-function Remedy(props: { cause: FailureCause }) {
+/** The message that can be sent again. Resending reverts the turn, so it must have changed nothing yet. */
+const questionOf = (turn: ProjectedTurn) => (turn.isActive() ? turn.unansweredMessage() : undefined)
+
+function Remedy(props: FailedTurn & { cause: FailureCause }) {
   const dialogs = useModelDialogs()
+  const prompt = usePrompt()
   const local = useLocal()
   const { t } = useLanguage()
   const { general } = useSettings()
@@ -140,6 +145,21 @@ function Remedy(props: { cause: FailureCause }) {
    * page.
    */
   const openProviderSettings = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
+
+  /** With another model, the message only has to be sent again. What the user has typed since stays. */
+  function chooseModel() {
+    const failedModel = local.model.current()
+    // While the user chooses, a retry may succeed and remove this card with its props.
+    const { turn, revert } = props
+    async function returnMessage() {
+      const message = questionOf(turn)
+      if (!message || local.model.current() === failedModel || prompt.dirty()) return
+      await revert?.({ sessionID: message.sessionID, messageID: message.id })
+      focusEditor(activeEditor())
+    }
+    void dialogs.select(local.model, returnMessage)
+  }
+
   return (
     <Switch>
       <Match when={remedies[props.cause] === "provider"}>
@@ -148,7 +168,7 @@ function Remedy(props: { cause: FailureCause }) {
         </Button>
       </Match>
       <Match when={remedies[props.cause] === "model"}>
-        <Button size="compact" onClick={() => void dialogs.select(local.model)}>
+        <Button size="compact" onClick={chooseModel}>
           {t("ui.failure.action.model")}
         </Button>
       </Match>

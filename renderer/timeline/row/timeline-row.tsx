@@ -74,7 +74,9 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
       topic ? t("ui.sessionTurn.status.thinkingWithTopic", { topic }) : t("ui.sessionTurn.status.thinking")
     return <TextShimmer text={text(props.row.reasoningHeading)} />
   },
-  Retry: (props) => <SessionRetry status={props.scope.status()} />,
+  Retry: (props) => (
+    <SessionRetry turn={props.turn} status={props.scope.status()} revert={props.scope.actions()?.revert} />
+  ),
   DiffSummary: TimelineDiffSummaryRow,
   Error: (props) => (
     <TurnFailure

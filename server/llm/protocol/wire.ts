@@ -1,6 +1,7 @@
 // Validates single values of a provider's response, and finds errors in it. Invalid values are treated as missing.
 
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { explanationIn } from "#common/phrases/refusal.ts"
 import type { Usage } from "#server/llm/event.ts"
 import type { ProviderMetadata } from "#server/llm/tool-output.ts"
 
@@ -76,8 +77,8 @@ export function failureIn({ error, base_resp: state, choices, ...event }: JsonRe
   return isFailure ? toFailure(event) : undefined
 }
 
-const toFailure = ({ message, type, code }: JsonRecord) => ({
-  message: textIn(message) ?? "The provider reported an error",
+const toFailure = ({ type, code, ...error }: JsonRecord) => ({
+  message: explanationIn({ error }) ?? "The provider reported an error",
   type: textIn(type),
   code: typeof code === "number" ? code : textIn(code)
 })

@@ -99,6 +99,10 @@ const texts = {
   "provider.custom.discovery.http": "The provider refused the request ({{status}}).",
   "provider.custom.discovery.unauthorized":
     "The key was refused ({{status}}). Check that it is complete and still valid.",
+  "provider.custom.discovery.forbidden":
+    "The provider refused the list of models ({{status}}). Your key, account or region may have no access to it.",
+  "provider.custom.discovery.region":
+    "This provider doesn’t serve your region. Choose another one, such as DeepSeek, Qwen or Kimi.",
   "provider.custom.discovery.requiresCredentials": "This provider asks for an API key ({{status}}).",
   "provider.custom.error.providerID.required": "Enter a provider ID.",
   "provider.custom.error.providerID.format": "Use up to 64 lower-case letters, digits, - and _.",

@@ -98,6 +98,8 @@ export default {
   "provider.custom.discovery.down": "服务商暂时不可用（{{status}}），请稍后再试。",
   "provider.custom.discovery.http": "服务商拒绝了请求（{{status}}）。",
   "provider.custom.discovery.unauthorized": "密钥无效或没有权限（{{status}}），请检查是否复制完整、是否已过期。",
+  "provider.custom.discovery.forbidden": "服务商拒绝提供模型列表（{{status}}），你的密钥、账户或所在地区可能没有权限。",
+  "provider.custom.discovery.region": "这个服务商不向你所在的地区提供服务。请换一个，例如 DeepSeek、Qwen 或 Kimi。",
   "provider.custom.discovery.requiresCredentials": "这个服务商需要 API 密钥（{{status}}）。",
   "provider.custom.error.providerID.required": "请填写服务商 ID。",
   "provider.custom.error.providerID.format": "只能使用小写字母、数字、- 和 _，最多 64 个字符。",

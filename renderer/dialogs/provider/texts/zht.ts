@@ -98,6 +98,8 @@ export default {
   "provider.custom.discovery.down": "供應商暫時無法使用（{{status}}），請稍後再試。",
   "provider.custom.discovery.http": "供應商拒絕了請求（{{status}}）。",
   "provider.custom.discovery.unauthorized": "金鑰無效或沒有權限（{{status}}），請檢查是否複製完整、是否已過期。",
+  "provider.custom.discovery.forbidden": "供應商拒絕提供模型清單（{{status}}），你的金鑰、帳戶或所在地區可能沒有權限。",
+  "provider.custom.discovery.region": "這個供應商不向你所在的地區提供服務。請換一個，例如 DeepSeek、Qwen 或 Kimi。",
   "provider.custom.discovery.requiresCredentials": "這個供應商需要 API 金鑰（{{status}}）。",
   "provider.custom.error.providerID.required": "請填入供應商 ID。",
   "provider.custom.error.providerID.format": "只能使用小寫字母、數字、- 和 _，最多 64 個字元。",

@@ -12,9 +12,15 @@ const texts = {
     "Your network’s proxy wants a name and password. Put them into the variable HTTPS_PROXY (http://name:password@proxy:port), and restart Quorvel.",
   "ui.failure.unreachable": "The provider can’t be reached. Check your network, your proxy and the base URL.",
   "ui.failure.brokenOff": "The connection to the provider broke off. Check your network.",
+  "ui.failure.reserve":
+    "The provider sets money aside for the longest possible answer, and your balance doesn’t cover that. Top it up, or choose a cheaper model.",
   "ui.failure.balance":
     "Your balance or quota with the provider is used up. Top it up, wait until it is renewed, or choose another model.",
   "ui.failure.model": "The provider doesn’t offer this model. Check its name, or choose another.",
+  "ui.failure.region":
+    "The provider doesn’t offer this model in your region. That is common for Claude, GPT and Gemini. Choose another, such as DeepSeek, Qwen or Kimi.",
+  "ui.failure.privacy":
+    "Your privacy settings at the provider rule out this model. Change them on its website, or choose another model.",
   "ui.failure.refused": "The provider refused the request. Your account or region may not have access to this model.",
   "ui.failure.limit": "The provider is limiting your requests. Wait a moment, or choose another model.",
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",

@@ -13,8 +13,12 @@ export default {
     "网络代理要求用户名和密码。请把它们写进环境变量 HTTPS_PROXY（http://用户名:密码@代理:端口），再重启 Quorvel。",
   "ui.failure.unreachable": "无法连接服务商，请检查网络、代理和接口地址。",
   "ui.failure.brokenOff": "与服务商的连接中断了，请检查网络。",
+  "ui.failure.reserve": "服务商会按最长的回答预留费用，你的余额不够预留。请充值，或换一个便宜些的模型。",
   "ui.failure.balance": "服务商账户的余额或额度用完了。请充值、等额度恢复，或换一个模型。",
   "ui.failure.model": "服务商没有这个模型，请检查模型名称或换一个模型。",
+  "ui.failure.region":
+    "服务商不向你所在的地区提供这个模型（Claude、GPT 和 Gemini 常常如此）。请换一个，例如 DeepSeek、Qwen 或 Kimi。",
+  "ui.failure.privacy": "你在服务商处的隐私设置不允许使用这个模型。请到服务商的网站上修改设置，或换一个模型。",
   "ui.failure.refused": "服务商拒绝了请求，你的账户或所在地区可能无法使用这个模型。",
   "ui.failure.limit": "请求过于频繁，服务商已限流，请稍等或换一个模型。",
   "ui.failure.down": "服务商暂时不可用，请稍等或换一个模型。",

@@ -14,8 +14,12 @@ export default {
     "網路代理伺服器要求使用者名稱和密碼。請把它們寫進環境變數 HTTPS_PROXY（http://名稱:密碼@代理:連接埠），再重新啟動 Quorvel。",
   "ui.failure.unreachable": "無法連線到供應商，請檢查網路、代理伺服器和 API 位址。",
   "ui.failure.brokenOff": "與供應商的連線中斷了，請檢查網路。",
+  "ui.failure.reserve": "供應商會按最長的回答預留費用，你的餘額不夠預留。請儲值，或換一個便宜些的模型。",
   "ui.failure.balance": "供應商帳戶的餘額或額度用完了。請儲值、等額度恢復，或換一個模型。",
   "ui.failure.model": "供應商沒有這個模型，請檢查模型名稱或換一個模型。",
+  "ui.failure.region":
+    "供應商不向你所在的地區提供這個模型（Claude、GPT 和 Gemini 常常如此）。請換一個，例如 DeepSeek、Qwen 或 Kimi。",
+  "ui.failure.privacy": "你在供應商處的隱私設定不允許使用這個模型。請到供應商的網站上修改設定，或換一個模型。",
   "ui.failure.refused": "供應商拒絕了請求，你的帳戶或所在地區可能無法使用這個模型。",
   "ui.failure.limit": "請求過於頻繁，已被供應商限制，請稍候或換一個模型。",
   "ui.failure.down": "供應商暫時無法使用，請稍候或換一個模型。",

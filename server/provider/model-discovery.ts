@@ -7,7 +7,8 @@ import {
   isAuthorizationHeader,
   parseBaseURL,
   parseKeyField,
-  publicCatalog
+  publicCatalog,
+  withClaudeVersion
 } from "#common/provider/provider-address.ts"
 import type {
   DiscoveredModel,
@@ -26,7 +27,7 @@ export async function fetchCustomProviderModels(
   fetch: Fetch,
   signal?: AbortSignal
 ): Promise<DiscoveryResult> {
-  const url = parseBaseURL(input.baseURL)
+  const url = parseBaseURL(withClaudeVersion(input.baseURL.trim()))
   if (!url) return { error: "invalidURL" }
   const catalog = publicCatalog(input.baseURL)
   if (catalog) return readCatalog(catalog, fetch, signal)
@@ -34,9 +35,7 @@ export async function fetchCustomProviderModels(
   const isClaude = url.hostname === CLAUDE_HOST
   const headers = requestHeaders(input, isClaude)
   if ("error" in headers) return headers
-  // Claude's address is often given without its version.
-  const path = url.pathname.replace(/\/$/, "") || (isClaude ? "/v1" : "")
-  url.pathname = `${path}/models`
+  url.pathname = `${url.pathname.replace(/\/$/, "")}/models`
   // Otherwise the list ends after 20 models.
   if (isClaude) url.searchParams.set("limit", "1000")
   const list = await requestModelList({ url: url.href, headers, listField: "data", timeoutMs: 15_000, fetch, signal })

@@ -18,7 +18,7 @@ const AUTHORIZATION_HEADERS = new Set(["authorization", "api-key", "x-api-key", 
 
 /** Returns the URL if it is an http or https address without credentials. */
 export function parseBaseURL(text: string) {
-  const url = URL.parse(text.trim())
+  const url = URL.parse(withClaudeVersion(text.trim()))
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : undefined
 }
 

@@ -7,8 +7,7 @@ import {
   isAuthorizationHeader,
   parseBaseURL,
   parseKeyField,
-  publicCatalog,
-  withClaudeVersion
+  publicCatalog
 } from "#common/provider/provider-address.ts"
 import type {
   DiscoveredModel,
@@ -27,7 +26,7 @@ export async function fetchCustomProviderModels(
   fetch: Fetch,
   signal?: AbortSignal
 ): Promise<DiscoveryResult> {
-  const url = parseBaseURL(withClaudeVersion(input.baseURL.trim()))
+  const url = parseBaseURL(input.baseURL)
   if (!url) return { error: "invalidURL" }
   const catalog = publicCatalog(input.baseURL)
   if (catalog) return readCatalog(catalog, fetch, signal)

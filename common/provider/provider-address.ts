@@ -12,11 +12,13 @@ const PUBLIC_CATALOGS: Record<string, Catalog> = {
 }
 /** Claude's own service, which has a protocol of its own. */
 export const CLAUDE_HOST = "api.anthropic.com"
+/** Claude's address is often given without its version. */
+export const withClaudeVersion = (address: string) => address.replace(/^(https:\/\/api\.anthropic\.com)\/?$/, "$1/v1")
 const AUTHORIZATION_HEADERS = new Set(["authorization", "api-key", "x-api-key", "x-goog-api-key"])
 
 /** Returns the URL if it is an http or https address without credentials. */
 export function parseBaseURL(text: string) {
-  const url = URL.parse(text.trim())
+  const url = URL.parse(withClaudeVersion(text.trim()))
   return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : undefined
 }
 

@@ -137,7 +137,7 @@ function sanitizeToolResultOutput(output: ToolResultPart["output"]): ToolResultP
 /** Marks the first two system messages and the last two other messages. Providers accept four marks at most. */
 function applyCaching(messages: Messages, model: ProviderModel): Messages {
   const system = messages.filter(({ role }) => role === "system").slice(0, 2)
-  // OpenRouter documents marks only for texts of the system and the user, and its client sends none with answers.
+  // OpenRouter documents marks only for texts of the system and the user, and its client drops those in an answer's parts.
   const marksPrompts = isServedBy(model, "openrouter")
   const others = messages.filter(({ role }) => role !== "system")
   const beforeLast = others.slice(0, -1).findLast(({ role }) => !marksPrompts || role === "user")

@@ -35,9 +35,7 @@ export async function fetchCustomProviderModels(
   const isClaude = url.hostname === CLAUDE_HOST
   const headers = requestHeaders(input, isClaude)
   if ("error" in headers) return headers
-  // Claude's address is often given without its version.
-  const path = url.pathname.replace(/\/$/, "") || (isClaude ? "/v1" : "")
-  url.pathname = `${path}/models`
+  url.pathname = `${url.pathname.replace(/\/$/, "")}/models`
   // Otherwise the list ends after 20 models.
   if (isClaude) url.searchParams.set("limit", "1000")
   const list = await requestModelList({ url: url.href, headers, listField: "data", timeoutMs: 15_000, fetch, signal })

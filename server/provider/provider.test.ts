@@ -41,6 +41,16 @@ it.live("explains why a provider can't be used", () =>
   )
 )
 
+it.live("adds the version to Claude's address", () =>
+  Effect.gen(function* () {
+    const { getModel, getConnection } = yield* Provider
+    const { access } = yield* getConnection(yield* getModel("claude", "m1"))
+    assert.strictEqual(access.baseURL, "https://api.anthropic.com/v1")
+  }).pipe(
+    withProvider({ provider: { claude: { options: { baseURL: "https://api.anthropic.com/" }, models: { m1: {} } } } })
+  )
+)
+
 it.live("finds the first model that matches a list of name fragments", () =>
   Effect.gen(function* () {
     const { closest } = yield* Provider

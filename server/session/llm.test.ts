@@ -304,6 +304,7 @@ describe.each([
 
     it.live.each([
       ["status 404", refusal(404, "Invalid URL (POST /v1/responses)")],
+      ["status 403", refusal(403, "Virtual key is not allowed to call this route.")],
       ["status 400", refusal(400, "unknown endpoint: /v1/responses")],
       ["status 500", refusal(500, "not implemented")],
       ["its home page", page]

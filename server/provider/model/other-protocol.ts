@@ -29,9 +29,9 @@ const viaResponses = (model: ProviderModel): ProviderModel => ({
   capabilities: { ...model.capabilities, reasoning: true }
 })
 
-/** Some gateways answer unknown paths with their home page, or with status 400 or 500. */
+/** Some gateways allow a key only certain paths. Others answer unknown ones with their home page, or status 400 or 500. */
 const isMissingEndpoint = (refusal: APICallError) =>
-  [404, 405, 501].includes(refusal.statusCode ?? 0) ||
+  [401, 403, 404, 405, 501].includes(refusal.statusCode ?? 0) ||
   leadsElsewhere(refusal) ||
   /not implemented|(unknown|unsupported) (endpoint|path|url)|invalid url/i.test(textOf(refusal))
 

@@ -10,7 +10,7 @@ const ownClients = [
   { host: CLAUDE_HOST, models: /./, npm: Package.anthropic.npm },
   // Gemini stops after its first tool unless it gets its signed thoughts back. Other vendors' models keep the general
   // client: this one drops thoughts that were stored without a signature, and DeepSeek refuses conversations without them.
-  { host: "openrouter.ai", models: /\b(anthropic|google)\//, npm: Package.openrouter.npm }
+  { host: "openrouter.ai", models: /^~?(anthropic|google)\//, npm: Package.openrouter.npm }
 ]
 
 type Models = NonNullable<NonNullable<ConfigInfo["provider"]>[string]["models"]>

@@ -67,10 +67,10 @@ function optionsOf({ provider, model, access, findings }: Target): JsonRecord {
     ...((isNamed || !isKnownPackage(model.api.npm)) && { name: provider.id }),
     ...(isNamed && { includeUsage: true }),
     ...otherOptions,
-    // Some packages accept a function that fetches the key.
-    ...(typeof provider.options["apiKey"] === "function" && { apiKey: provider.options["apiKey"] }),
     // Some packages refuse to work without a key, even if a header holds it.
     ...(Object.keys(access.headers).some(isAuthorizationHeader) && { apiKey: "" }),
+    // Some packages accept a function that fetches the key.
+    ...(typeof provider.options["apiKey"] === "function" && { apiKey: provider.options["apiKey"] }),
     ...access
   }
   return findings?.optionsFor?.(options, model) ?? options

@@ -97,7 +97,9 @@ export async function* toEvents(
 
       case "finish": {
         const { unified: end, raw } = part.finishReason
-        if (end === "interrupted" || (end === "other" && raw === undefined)) throw incompleteAnswerError()
+        // OpenRouter's package completes the calls of an answer that broke off, and says that it ended with them.
+        const hasBrokenOff = raw === undefined && (end === "other" || "openrouter" in (part.providerMetadata ?? {}))
+        if (end === "interrupted" || hasBrokenOff) throw incompleteAnswerError()
         // Packages report finish reasons that they don't know as "other", so the original one is looked up as well.
         const finishReason = reasons[end] ?? finishReasons[raw ?? ""] ?? "unknown"
         if (end === "error" || finishReason === "error") throw finishedWithError(raw)

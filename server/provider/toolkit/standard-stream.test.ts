@@ -2,6 +2,7 @@ import { createAlibaba } from "@ai-sdk/alibaba"
 import { createAnthropic } from "@ai-sdk/anthropic"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import type { LanguageModelV4 } from "@ai-sdk/provider"
+import { createOpenRouter } from "@openrouter/ai-sdk-provider"
 import { assert, it } from "vitest"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
@@ -102,6 +103,11 @@ it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
     "failed: insufficient balance"
   ]
 ])("reads Chat Completions with %s", async (_, chunks, expected) => assert.strictEqual(await hear(chunks), expected))
+
+it("reports that an answer of OpenRouter broke off, although its package completes the call", async () => {
+  const half = calls({ index: 0, id: "a", type: "function", function: { name: "read", arguments: '{"n":' } })
+  assert.strictEqual(await hear([half], createOpenRouter), "read {} failed: The answer arrived incomplete")
+})
 
 const begin = { type: "message_start", message: { id: "m" } }
 const words = (type: string, member: string, text: string) => [

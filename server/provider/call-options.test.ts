@@ -29,6 +29,7 @@ const openai = { store: false, promptCacheKey: "ses" }
 it.each([
   [model("@ai-sdk/openai", "gpt-5.1"), { ...openai, reasoningEffort: "medium", ...summary, textVerbosity: "low" }],
   [model("@ai-sdk/openai", "gpt-5.1-codex"), { ...openai, reasoningEffort: "medium", ...summary }],
+  [model("@ai-sdk/openai", "gpt-6-sol"), { ...openai, reasoningEffort: "medium", ...summary }],
   [model("@ai-sdk/openai", "gpt-5-pro"), openai],
   [model("@ai-sdk/openai", "gpt-5-chat-latest"), openai],
   [model(compatible, "gpt-5", "kestrune-x"), { reasoningEffort: "medium", promptCacheKey: "ses", ...summary }],

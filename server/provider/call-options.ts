@@ -142,7 +142,8 @@ function isGPT55OrNewer(id: string) {
   return major > 5 || (major === 5 && minor >= 5)
 }
 
-const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id) && !isAzureChat(call)
+/** GPT-5 and later. */
+const hasGPT5Defaults = (call: Call) => /gpt-[5-9](?!\d|-chat)/.test(call.model.api.id) && !isAzureChat(call)
 
 /** The options for side tasks such as titles, which need little reasoning. The first variant is the lightest. */
 export function smallOptions(model: ProviderModel): JsonRecord {

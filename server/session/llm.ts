@@ -24,6 +24,7 @@ import { cachesPrompts, message } from "#server/provider/message.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { usesChatCompletions } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { type AnnounceWait, makeRequestQueues } from "#server/provider/shared-context.ts"
 import { schema } from "#server/provider/tool-schema.ts"
 import { streamFromToolkit } from "#server/provider/toolkit/call.ts"
 import { isWorkflowModel } from "#server/provider/workflow.ts"
@@ -61,6 +62,7 @@ export interface StreamInput {
   readonly toolChoice?: "required"
   /** Called with the usage as soon as the model reports it. The stream contains it only after all tools have ended. */
   readonly onStepFinish?: (event: StepFinish) => void
+  readonly announceWait?: AnnounceWait
 }
 
 export class SessionLLM extends Context.Service<
@@ -99,6 +101,7 @@ function* make() {
   const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
+  const inTurn = makeRequestQueues()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
   const sendCall = Effect.fnUntraced(function* (
@@ -168,7 +171,9 @@ function* make() {
       }),
       isCached
     }
-    const events = withAdvice(connection, yield* sendCall(connection, call, input, tools))
+    const { baseURL = "" } = connection.access
+    const answerEvents = withAdvice(connection, yield* sendCall(connection, call, input, tools))
+    const events = inTurn(answerEvents, baseURL, input.announceWait)
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {

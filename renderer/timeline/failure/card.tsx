@@ -80,14 +80,20 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   })
 
   function shortMessage() {
+    const turnEnd = findTurnEnd(message())
+    if (turnEnd) return t(`ui.failure.end.${turnEnd}`)
     if (message().includes("exceeded your current quota") && message().includes("gemini")) {
       return t("ui.sessionTurn.retry.geminiHot")
     }
     return isLong() ? `${letters().slice(0, maxRetryMessageLength).join("")}...` : message()
   }
 
-  const retryTime = () =>
-    seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
+  function retryLine({ attempt, next }: NonNullable<ReturnType<typeof retry>>) {
+    if (next === 0) return t("ui.sessionTurn.retry.waiting")
+    const line =
+      seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
+    return t("ui.sessionTurn.retry.attemptLine", { line, attempt })
+  }
 
   return (
     <Show when={retry()}>
@@ -102,7 +108,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
           </Tooltip>
           <div data-slot="failure-actions">
             <Remedy cause={cause()} />
-            <span>{t("ui.sessionTurn.retry.attemptLine", { line: retryTime(), attempt: retry().attempt })}</span>
+            <span>{retryLine(retry())}</span>
           </div>
         </Card>
       )}

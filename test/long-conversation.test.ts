@@ -50,7 +50,7 @@ it.live("a model that reads too much at once is told so, and doesn't go on forev
       assert.strictEqual(textOf(await server.prompt(await server.session(), "Review")), "One by one, then.")
       assert.include(
         JSON.stringify(model.requests.at(-1)!.body),
-        "The results of this step did not fit (38,000 tokens together)."
+        "The results of this step did not fit (42,000 tokens together)."
       )
       assert.lengthOf(model.requests, 3)
 

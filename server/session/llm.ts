@@ -4,6 +4,7 @@ import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { AgentInfo } from "#common/records/agent.ts"
 import type { UserMessage } from "#common/records/message.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
@@ -32,7 +33,8 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { maxOutputTokens } from "#server/session/context-window.ts"
+import { estimateTokens } from "#server/session/compaction/select.ts"
+import { maxOutputTokens, usable } from "#server/session/context-window.ts"
 import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
@@ -172,6 +174,10 @@ function* make() {
       isCached
     }
     const { baseURL = "" } = connection.access
+    const room = usable({ cfg: {}, model, outputTokenMax })
+    const instructions = JSON.stringify([call.messages.filter(({ role }) => role === "system"), call.tools])
+    // Whatever the conversation is, no summary of it would help.
+    if (room > 0 && estimateTokens(instructions) > room) return yield* Effect.fail(new Error(turnEnds.windowTooSmall))
     const answerEvents = withAdvice(connection, yield* sendCall(connection, call, input, tools))
     const events = inTurn(answerEvents, baseURL, input.announceWait)
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as

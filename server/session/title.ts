@@ -48,7 +48,8 @@ export const makeTitle = Effect.gen(function* () {
       tools: {},
       model,
       sessionID: session.id,
-      retries: 2,
+      // A model on this computer may need a minute to load.
+      retries: 5,
       messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...promptMessages]
     })
     const text = yield* collectText(answer)

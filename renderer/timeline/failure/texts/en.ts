@@ -48,7 +48,7 @@ const texts = {
   "ui.failure.end.tooLong":
     "The conversation became too long three times, so the assistant stopped. Let it read or write less at once.",
   "ui.failure.end.windowTooSmall":
-    "If it runs on your computer, set its context length to 16384 or more in the program that runs it (LM Studio, llama.cpp …), then send again.",
+    "If it runs on your computer, give it a longer context, at least 16384, in the program that runs it (LM Studio, llama.cpp …), then send again.",
   "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.summary": "To try again, send /compact.",

@@ -42,7 +42,7 @@ export default {
   "ui.failure.end.sharedContext": "另一个对话或程序也在用它。",
   "ui.failure.end.tooLong": "对话已经三次超出长度，所以助手停了下来。请让它一次少读或少写一些。",
   "ui.failure.end.windowTooSmall":
-    "如果它在你的电脑上运行，请在运行它的程序（LM Studio、llama.cpp 等）里把“上下文长度”设为 16384 或更大，再重发。",
+    "如果它在你的电脑上运行，请在运行它的程序（LM Studio、llama.cpp 等）里把“上下文长度”调大，至少设为 16384，再重发。",
   "ui.failure.end.withoutReason": "模型连续三次中断回答，没有说明原因。",
   "ui.failure.continue": "发送“继续”可以从这里接着做。",
   "ui.failure.summary": "发送 /compact 可以再压缩一次。",

@@ -43,7 +43,7 @@ export default {
   "ui.failure.end.sharedContext": "另一個對話或程式也在用它。",
   "ui.failure.end.tooLong": "對話已經三次超出長度，所以助手停了下來。請讓它一次少讀或少寫一些。",
   "ui.failure.end.windowTooSmall":
-    "如果它在你的電腦上執行，請在執行它的程式（LM Studio、llama.cpp 等）裡把「上下文長度」設為 16384 或更大，再重發。",
+    "如果它在你的電腦上執行，請在執行它的程式（LM Studio、llama.cpp 等）裡把「上下文長度」調大，至少設為 16384，再重發。",
   "ui.failure.end.withoutReason": "模型連續三次中斷回答，沒有說明原因。",
   "ui.failure.continue": "傳送「繼續」可以從這裡接著做。",
   "ui.failure.summary": "傳送 /compact 可以再壓縮一次。",

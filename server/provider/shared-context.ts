@@ -2,11 +2,11 @@
 // From then on, it gets one request at a time.
 
 import { APICallError } from "@ai-sdk/provider"
-import { Effect, Semaphore, Stream } from "effect"
+import { Effect, Fiber, Semaphore, Stream } from "effect"
 import { turnEnds } from "#common/phrases/turn-end.ts"
 import { temporaryError } from "#server/llm/call-error.ts"
 
-/** Called before a request waits for its turn, and again when the wait is over. */
+/** Called when a request waits for its turn for longer than a moment, and again when the wait is over. */
 export type AnnounceWait = (isWaiting: boolean) => Effect.Effect<void>
 
 export function makeRequestQueues() {
@@ -18,8 +18,10 @@ export function makeRequestQueues() {
       isTaken ? queue.release(1) : Effect.void
     )
     if (isFree) return
-    yield* announceWait(true)
+    // The title of a new conversation is made before its first answer, which mostly takes a moment.
+    const announcement = yield* Effect.forkScoped(Effect.delay(announceWait(true), "1 second"))
     yield* queue.takeScoped(1)
+    yield* Fiber.interrupt(announcement)
     yield* announceWait(false)
   })
 

@@ -181,6 +181,7 @@ export const SessionStatus = Schema.Union([
     type: Schema.Literal("retry"),
     attempt: Schema.Int,
     message: Schema.String,
+    /** When the request is sent again, or 0 if that depends on other answers which its server still writes. */
     next: Schema.Finite
   })
 ]).annotate({ identifier: "SessionStatus" })

@@ -111,10 +111,11 @@ export function fromStreamError(reported: unknown) {
 
 const isTemporaryStatus = (status: number) => status >= 500 || [408, 409, 429].includes(status)
 
-const networkCodes = /^(UND_ERR_.*|ECONN.*|EPIPE|ETIMEDOUT|ENET.*|EHOST.*|EAI_AGAIN)$/
+const networkCodes = /^(UND_ERR_.*|ECONN.*|EPIPE|ETIMEDOUT|ENET.*|EHOST.*|EAI_AGAIN|HTTPParserError)$/
 
 function networkCode(error: unknown): string | undefined {
   if (!isRecord(error)) return undefined
-  const code = error["code"]
+  // undici gives no code if the connection would have been closed after the answer.
+  const code = error["code"] ?? error["name"]
   return typeof code === "string" && networkCodes.test(code) ? code : networkCode(error["cause"])
 }

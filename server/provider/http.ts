@@ -68,9 +68,14 @@ export const fetchWithTimeouts =
     const override = fetchOverride(options)
     const insertFiles = override === undefined ? blobWithFiles : withFiles
     const completed = hasWithheldFiles(init?.body) && { body: insertFiles(init.body) }
-    const response = await (override ?? sendToSameServer)(input, { ...init, ...completed, signal }).finally(
-      cancelHeaderTimeout
-    )
+    // llama.cpp's server closes the connection after a stream, though it says otherwise. The next request could fail.
+    const closing = isLocal && { headers: { ...Object.fromEntries(new Headers(init?.headers)), connection: "close" } }
+    const response = await (override ?? sendToSameServer)(input, {
+      ...init,
+      ...completed,
+      ...closing,
+      signal
+    }).finally(cancelHeaderTimeout)
 
     const type = response.headers.get("content-type") ?? ""
     const isStreamRequested = response.ok && /"stream":true/.test(String(init?.body))

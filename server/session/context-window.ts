@@ -37,7 +37,7 @@ export function usable({ cfg, model, outputTokenMax }: WindowInput) {
  * for the prompt.
  */
 export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = OUTPUT_TOKEN_MAX) =>
-  Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
+  Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 4) || Infinity)
 
 /** The models of our own provider have a smaller window for requests with pictures. */
 export function modelForMessages(model: ProviderModel, messages: readonly ModelMessage[]): ProviderModel {

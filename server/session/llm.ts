@@ -4,6 +4,7 @@ import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { AgentInfo } from "#common/records/agent.ts"
 import type { UserMessage } from "#common/records/message.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
@@ -25,6 +26,7 @@ import type { ModelCall } from "#server/provider/model/call.ts"
 import { withOtherProtocol } from "#server/provider/model/other-protocol.ts"
 import { usesChatCompletions } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { type AnnounceWait, makeRequestQueues } from "#server/provider/shared-context.ts"
 import { schema } from "#server/provider/tool-schema.ts"
 import { streamFromToolkit } from "#server/provider/toolkit/call.ts"
 import { isWorkflowModel } from "#server/provider/workflow.ts"
@@ -32,6 +34,8 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { estimateTokens } from "#server/session/compaction/select.ts"
+import { usable } from "#server/session/context-window.ts"
 import { outputLimitFor } from "#server/session/output-limit.ts"
 import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
@@ -62,6 +66,7 @@ export interface StreamInput {
   readonly toolChoice?: "required"
   /** Called with the usage as soon as the model reports it. The stream contains it only after all tools have ended. */
   readonly onStepFinish?: (event: StepFinish) => void
+  readonly announceWait?: AnnounceWait
 }
 
 export class SessionLLM extends Context.Service<
@@ -100,6 +105,7 @@ function* make() {
   const pdfTexts = { textOf: yield* makePdfText, commentsOn: yield* makePdfComments }
   /** Providers, each with its address, that have answered since the server started. */
   const answeredProviders = new Set<string>()
+  const inTurn = makeRequestQueues()
 
   /** Chooses the client for a request. All clients return the same kind of stream. */
   const sendCall = Effect.fnUntraced(function* (
@@ -169,7 +175,13 @@ function* make() {
       }),
       isCached
     }
-    const events = withAdvice(connection, yield* sendCall(connection, call, input, tools))
+    const { baseURL = "" } = connection.access
+    const room = usable({ cfg: {}, model, outputTokenMax })
+    const instructions = JSON.stringify([call.messages.filter(({ role }) => role === "system"), call.tools])
+    // Whatever the conversation is, no summary of it would help.
+    if (room > 0 && estimateTokens(instructions) > room) return yield* Effect.fail(new Error(turnEnds.windowTooSmall))
+    const answerEvents = withAdvice(connection, yield* sendCall(connection, call, input, tools))
+    const events = inTurn(answerEvents, baseURL, input.announceWait)
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {

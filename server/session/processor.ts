@@ -225,9 +225,15 @@ function* make() {
         })
       )
 
+    const announceWait = (isWaiting: boolean) =>
+      status.set(
+        sessionID,
+        isWaiting ? { type: "retry", attempt: 1, message: turnEnds.sharedContext, next: 0 } : { type: "busy" }
+      )
+
     const attempt = Effect.fnUntraced(function* (request: StreamInput) {
       yield* status.set(sessionID, { type: "busy" })
-      yield* Stream.runForEach(llm.stream(request), parts.write)
+      yield* Stream.runForEach(llm.stream({ ...request, announceWait }), parts.write)
     })
 
     const fail = Effect.fnUntraced(function* (error: StoredError, end?: { readonly finish: string }) {

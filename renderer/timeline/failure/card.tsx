@@ -81,14 +81,20 @@ export function SessionRetry(props: FailedTurn & { status: SessionStatus | undef
   })
 
   function shortMessage() {
+    const turnEnd = findTurnEnd(message())
+    if (turnEnd) return t(`ui.failure.end.${turnEnd}`)
     if (message().includes("exceeded your current quota") && message().includes("gemini")) {
       return t("ui.sessionTurn.retry.geminiHot")
     }
     return isLong() ? `${letters().slice(0, maxRetryMessageLength).join("")}...` : message()
   }
 
-  const retryTime = () =>
-    seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
+  function retryLine({ attempt, next }: NonNullable<ReturnType<typeof retry>>) {
+    if (next === 0) return t("ui.sessionTurn.retry.waiting")
+    const line =
+      seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
+    return t("ui.sessionTurn.retry.attemptLine", { line, attempt })
+  }
 
   return (
     <Show when={retry()}>
@@ -103,7 +109,7 @@ export function SessionRetry(props: FailedTurn & { status: SessionStatus | undef
           </Tooltip>
           <div data-slot="failure-actions">
             <Remedy cause={cause()} turn={props.turn} revert={props.revert} />
-            <span>{t("ui.sessionTurn.retry.attemptLine", { line: retryTime(), attempt: retry().attempt })}</span>
+            <span>{retryLine(retry())}</span>
           </div>
         </Card>
       )}

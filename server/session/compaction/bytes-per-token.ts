@@ -3,7 +3,10 @@
 import type { AssistantMessage, StoredMessage } from "#common/records/message.ts"
 import { serialize } from "#server/session/compaction/text.ts"
 
-/** Tables of numbers have no fewer bytes in a token, and prose in no language has many more than four. */
+/**
+ * Only tables of numbers have fewer bytes in a token, and prose in no language has many more than four. A request that is
+ * too long because of such tables is sent again with half of the text.
+ */
 export const minBytesPerToken = 2
 const maxBytesPerToken = 4
 /** The summary may leave out more of the prose than of the tables. */

@@ -4,7 +4,7 @@ import { EmptyTokens } from "#common/records/session.ts"
 import { bytesPerToken } from "#server/session/compaction/bytes-per-token.ts"
 import { clearable } from "#server/session/compaction/compaction.ts"
 import { tooLongResults } from "#server/session/compaction/newest-results.ts"
-import { select } from "#server/session/compaction/select.ts"
+import { estimateTokens, select } from "#server/session/compaction/select.ts"
 import { serialize, summaryRequest } from "#server/session/compaction/text.ts"
 import { answer, question, stored } from "#test/sample.ts"
 
@@ -33,6 +33,18 @@ describe("the part of a conversation that isn't summarised", () => {
     assert.strictEqual(tail_start_id, first)
     assert.strictEqual(head.map(({ info }) => info.id).join(""), first ? letters.split(first)[0] : letters)
   })
+})
+
+// Counted by four current models.
+it.each([
+  ["Site 7 & 23.796 & 54.423 & 36.996 & 60.392 & 62.570 \\\\", [44, 44, 29, 29]],
+  ["12.31,48.05,7.92,66.18,90.27", [28, 28, 19, 19]],
+  ["内源磷的释放受温度和溶解氧的影响，夏季更为明显。", [16, 16, 15, 23]],
+  ["Lakes recover slowly after the nutrient load has been reduced.", [12, 12, 12, 12]],
+  ["const total = counts.reduce((sum, count) => sum + count, 0)", [18, 19, 18, 18]]
+])("estimates about as many tokens in %j as models count", (text, counts) => {
+  const average = counts.reduce((sum, count) => sum + count, 0) / counts.length
+  assert.closeTo(estimateTokens(text), average, average * 0.35)
 })
 
 it.each([

@@ -15,8 +15,14 @@ interface Selection {
   readonly tail_start_id?: string
 }
 
-/** Counts bytes instead of characters: a Chinese character has three bytes, and one or two of them make a token. */
-export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
+/**
+ * Counts bytes instead of characters: a Chinese character has three bytes, and one or two of them make a token. Many
+ * models count every digit, so that a table of numbers has three times as many tokens as prose of its length.
+ */
+export function estimateTokens(text: string) {
+  const digits = text.match(/\d/g)?.length ?? 0
+  return Math.ceil((Buffer.byteLength(text) - digits) / 4) + digits
+}
 
 /** Roughly what providers count for a picture or a page. */
 const pageTokens = 1500

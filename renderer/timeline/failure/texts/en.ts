@@ -27,6 +27,7 @@ const texts = {
   "ui.failure.overflow":
     "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
   "ui.failure.window": "This model’s context is too short for the assistant’s instructions and your text.",
+  "ui.failure.shared": "This model can write only one answer at a time.",
   "ui.failure.tools": "This model can’t use tools, so it can’t read your files. Choose one that can, such as qwen3.",
   "ui.failure.toolsOff":
     "This service has tool calls switched off, so the assistant can’t read your files. Ask whoever runs it to switch them on, as described below, or choose a model of another service.",
@@ -49,10 +50,11 @@ const texts = {
   "ui.failure.end.oneCallAsText":
     "The model wrote the call of a tool as text this time, so nothing was done. Let it try again, or choose another.",
   "ui.failure.end.questionTooLong": "The message alone is longer than that.",
+  "ui.failure.end.sharedContext": "It is busy with something else.",
   "ui.failure.end.tooLong":
     "The conversation became too long three times, so the assistant stopped. Let it read or write less at once.",
   "ui.failure.end.windowTooSmall":
-    "If it runs on your computer, set its context length to 16384 or more in the program that runs it (LM Studio, llama.cpp …), then send again.",
+    "If it runs on your computer, give it a longer context, at least 16384, in the program that runs it (LM Studio, llama.cpp …), then send again.",
   "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.summary": "To try again, send /compact.",
@@ -61,6 +63,7 @@ const texts = {
   "ui.failure.action.resend": "Edit and resend",
   "ui.sessionTurn.retry.retrying": "Retrying…",
   "ui.sessionTurn.retry.inSeconds": "Retrying in {{seconds}} s",
+  "ui.sessionTurn.retry.waiting": "This one follows by itself.",
   "ui.sessionTurn.retry.attemptLine": "{{line}} (attempt {{attempt}})",
   "ui.sessionTurn.retry.geminiHot": "This model’s quota is used up for the moment."
 } as const

@@ -14,6 +14,7 @@ import { useSettingsDialog } from "#renderer/platform/settings/settings-dialog-c
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import { modelKey } from "#renderer/prompt/model/offered.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { causeOfMessage, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
@@ -146,14 +147,20 @@ function Remedy(props: FailedTurn & { cause: FailureCause }) {
    */
   const openProviderSettings = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
 
+  /** Only the key stays the same when the list of models is renewed. */
+  function chosenModel() {
+    const model = local.model.current()
+    return model && modelKey(model)
+  }
+
   /** With another model, the message only has to be sent again. What the user has typed since stays. */
   function chooseModel() {
-    const failedModel = local.model.current()
+    const failedModel = chosenModel()
     // While the user chooses, a retry may succeed and remove this card with its props.
     const { turn, revert } = props
     async function returnMessage() {
       const message = questionOf(turn)
-      if (!message || local.model.current() === failedModel || prompt.dirty()) return
+      if (!message || chosenModel() === failedModel || prompt.dirty()) return
       await revert?.({ sessionID: message.sessionID, messageID: message.id })
       focusEditor(activeEditor())
     }

@@ -17,6 +17,7 @@ import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { modelKey } from "#renderer/prompt/model/offered.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { causeOfMessage, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
 import { createRevert, type MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
@@ -137,6 +138,7 @@ const questionOf = (turn: ProjectedTurn) => (turn.isActive() ? turn.unansweredMe
 function Remedy(props: FailedTurn & { cause: FailureCause }) {
   const dialogs = useModelDialogs()
   const prompt = usePrompt()
+  const sync = useSync()
   const local = useLocal()
   const { t } = useLanguage()
   const { general } = useSettings()
@@ -161,6 +163,8 @@ function Remedy(props: FailedTurn & { cause: FailureCause }) {
     async function returnMessage() {
       const message = questionOf(turn)
       if (!message || chosenModel() === failedModel || prompt.dirty()) return
+      // A subagent's conversation has no editor, and its task goes on.
+      if (sync().session.get(message.sessionID)?.parentID) return
       await revert?.({ sessionID: message.sessionID, messageID: message.id })
       focusEditor(activeEditor())
     }

@@ -72,7 +72,7 @@ export const isAccountUsedUp = (text: string) =>
 
 /** Between "model" and "not found" stands at most its name, or the sentence may be about something else. */
 const missingModel =
-  /(model|deployment).?not.?(found|exist|open)|\bmodels?\b\W{0,3}(or endpoint |with \w+ )?(?!(is|was)\b)[\w./:@-]+\W? (is |was |does |could )?not (be )?(found|exist)|(unknown|invalid|no such|not found the|not activated the) model(?! (output|response))|^model: \S+$|model disabled|no available channel|^no (endpoints found|allowed providers) |模型不存在|无可用渠道/im
+  /(model|deployment).?not.?(found|exist|open)|\bmodels?\b\W{0,3}(or endpoint |with \w+ )?(?!(is|was)\b)[\w./:@-]+\W? (is |was |does |could )?not (be )?(found|exist)|(unknown|invalid|no such|not found the|not activated the) model(?! (output|response))|^model: \S+$|model disabled|no available channel|^no (endpoints (found|available matching)|allowed providers) |模型不存在|无可用渠道/im
 
 /** Whether the provider doesn't have the model. Some report it like a wrong address. */
 export const lacksModel = (text: string) => missingModel.test(text)

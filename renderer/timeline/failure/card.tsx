@@ -14,8 +14,10 @@ import { useSettingsDialog } from "#renderer/platform/settings/settings-dialog-c
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import { modelKey } from "#renderer/prompt/model/offered.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { causeOfMessage, type FailureCause, remedies } from "#renderer/timeline/failure/cause.ts"
 import { createRevert, type MessageActions } from "#renderer/timeline/message/user.tsx"
 import type { ProjectedTurn } from "#renderer/timeline/model/projection.ts"
@@ -142,6 +144,7 @@ const questionOf = (turn: ProjectedTurn) => (turn.isActive() ? turn.unansweredMe
 function Remedy(props: FailedTurn & { cause: FailureCause }) {
   const dialogs = useModelDialogs()
   const prompt = usePrompt()
+  const sync = useSync()
   const local = useLocal()
   const { t } = useLanguage()
   const { general } = useSettings()
@@ -152,14 +155,22 @@ function Remedy(props: FailedTurn & { cause: FailureCause }) {
    */
   const openProviderSettings = () => (openProviders && general.newLayoutDesigns() ? openProviders() : dialogs.connect())
 
+  /** Only the key stays the same when the list of models is renewed. */
+  function chosenModel() {
+    const model = local.model.current()
+    return model && modelKey(model)
+  }
+
   /** With another model, the message only has to be sent again. What the user has typed since stays. */
   function chooseModel() {
-    const failedModel = local.model.current()
+    const failedModel = chosenModel()
     // While the user chooses, a retry may succeed and remove this card with its props.
     const { turn, revert } = props
     async function returnMessage() {
       const message = questionOf(turn)
-      if (!message || local.model.current() === failedModel || prompt.dirty()) return
+      if (!message || chosenModel() === failedModel || prompt.dirty()) return
+      // A subagent's conversation has no editor, and its task goes on.
+      if (sync().session.get(message.sessionID)?.parentID) return
       await revert?.({ sessionID: message.sessionID, messageID: message.id })
       focusEditor(activeEditor())
     }

@@ -242,7 +242,8 @@ const asksFor = (messageID: string, auto: boolean): Part => ({ ...compaction, id
 const failedSummary = failed(answer("a3", 5, "u2"), "UnknownError")
 
 test.each<[string, Case, string | undefined]>([
-  ["its own question", { messages: [u1, failed(a1, "UnknownError")] }, "u1"],
+  ["its own question", { messages: [u1, failed(a1, "UnknownError")], parts: [thought("先看")] }, "u1"],
+  ["none while another attempt thinks", { messages: [u1, a1], parts: [thought("先看")], status: "busy" }, undefined],
   [
     "one that an automatic summary has put off",
     { messages: [u1, u2, failedSummary], parts: [asksFor("u2", true)] },

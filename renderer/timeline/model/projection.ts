@@ -83,8 +83,10 @@ export function createTimelineProjection(input: ProjectionInput) {
     function unansweredMessage() {
       for (const turn of [...turns().values()].slice(0, users().indexOf(user) + 1).reverse()) {
         const shown = turn.answers.flatMap(partsOf).filter((part) => renderable(part))
+        // While the model works, its thoughts are the beginning of an answer.
+        const isUnanswered = status() === "busy" ? shown.length === 0 : hasOnlyReasoning(shown)
         const summary = summaryRequest(turn.user)
-        if (!hasOnlyReasoning(shown) || summary?.auto === false) return undefined
+        if (!isUnanswered || summary?.auto === false) return undefined
         if (!summary) return turn.user
       }
       return undefined

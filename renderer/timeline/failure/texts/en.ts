@@ -18,7 +18,7 @@ const texts = {
     "Your balance or quota with the provider is used up. Top it up, wait until it is renewed, or choose another model.",
   "ui.failure.model": "The provider doesn’t offer this model. Check its name, or choose another.",
   "ui.failure.region":
-    "The provider doesn’t offer this model in your region. That is common for Claude, GPT and Gemini. Choose another, such as DeepSeek, Qwen or Kimi.",
+    "The provider doesn’t offer this model in your region. Choose another, such as DeepSeek, Qwen or Kimi.",
   "ui.failure.privacy":
     "Your privacy settings at the provider rule out this model. Change them on its website, or choose another model.",
   "ui.failure.refused": "The provider refused the request. Your account or region may not have access to this model.",

@@ -16,8 +16,7 @@ export default {
   "ui.failure.reserve": "服务商会按最长的回答预留费用，你的余额不够预留。请充值，或换一个便宜些的模型。",
   "ui.failure.balance": "服务商账户的余额或额度用完了。请充值、等额度恢复，或换一个模型。",
   "ui.failure.model": "服务商没有这个模型，请检查模型名称或换一个模型。",
-  "ui.failure.region":
-    "服务商不向你所在的地区提供这个模型（Claude、GPT 和 Gemini 常常如此）。请换一个，例如 DeepSeek、Qwen 或 Kimi。",
+  "ui.failure.region": "服务商不向你所在的地区提供这个模型。请换一个，例如 DeepSeek、Qwen 或 Kimi。",
   "ui.failure.privacy": "你在服务商处的隐私设置不允许使用这个模型。请到服务商的网站上修改设置，或换一个模型。",
   "ui.failure.refused": "服务商拒绝了请求，你的账户或所在地区可能无法使用这个模型。",
   "ui.failure.limit": "请求过于频繁，服务商已限流，请稍等或换一个模型。",

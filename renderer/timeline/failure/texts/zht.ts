@@ -17,8 +17,7 @@ export default {
   "ui.failure.reserve": "供應商會按最長的回答預留費用，你的餘額不夠預留。請儲值，或換一個便宜些的模型。",
   "ui.failure.balance": "供應商帳戶的餘額或額度用完了。請儲值、等額度恢復，或換一個模型。",
   "ui.failure.model": "供應商沒有這個模型，請檢查模型名稱或換一個模型。",
-  "ui.failure.region":
-    "供應商不向你所在的地區提供這個模型（Claude、GPT 和 Gemini 常常如此）。請換一個，例如 DeepSeek、Qwen 或 Kimi。",
+  "ui.failure.region": "供應商不向你所在的地區提供這個模型。請換一個，例如 DeepSeek、Qwen 或 Kimi。",
   "ui.failure.privacy": "你在供應商處的隱私設定不允許使用這個模型。請到供應商的網站上修改設定，或換一個模型。",
   "ui.failure.refused": "供應商拒絕了請求，你的帳戶或所在地區可能無法使用這個模型。",
   "ui.failure.limit": "請求過於頻繁，已被供應商限制，請稍候或換一個模型。",

@@ -11,6 +11,7 @@ export const turnEnds = {
   oneCallAsText:
     "The model wrote a tool call as text this time. Nothing was done. Let it try again, or choose another.",
   questionTooLong: "The question does not fit the model. Send less at once, or choose a model that can read more.",
+  repeatedText: "The model wrote the same words again and again, so it was stopped.",
   tooLong:
     "The conversation became too long for the model three times, and it wrote nothing in between. Ask for less at once, or choose a model that can read more.",
   windowTooSmall:

@@ -31,6 +31,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { stopRepeatedText } from "#server/session/answer/repeated-text.ts"
 import { maxOutputTokens } from "#server/session/context-window.ts"
 import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
@@ -168,7 +169,7 @@ function* make() {
       }),
       isCached
     }
-    const events = withAdvice(connection, yield* sendCall(connection, call, input, tools))
+    const events = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {

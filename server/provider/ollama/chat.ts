@@ -1,6 +1,7 @@
 // Translates between Chat Completions and Ollama's own protocol.
 
 import { type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
+import { malformedCall } from "#server/llm/protocol/malformed-call.ts"
 
 const recordsIn = (value: unknown) => listOf(value).map(recordOf)
 
@@ -65,6 +66,15 @@ function toOllamaCall({ id, function: called }: JsonRecord) {
   return { id, function: { name, arguments: recordOf(parseJson(`${input}`)) } }
 }
 
+/**
+ * What Ollama's parsers say of a model's call. A failure of the program that runs the model has other words before such
+ * ones: "an error was encountered while running the model: unexpected EOF".
+ */
+const parserError =
+  /^(EOF$|XML syntax error|unexpected end of JSON|invalid character|json: cannot|Value (is|looks like) |failed to parse (JSON|.*tool call)|error parsing tool call|empty function name|mismatched arg_key|tool '.*' not found)/
+
+export const isParserError = (error: unknown) => typeof error === "string" && parserError.test(error)
+
 export type AnswerReader = (piece: JsonRecord) => JsonRecord
 
 /** Reads an answer piece by piece, or as a whole if it isn't streamed. */
@@ -78,7 +88,7 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
   return (piece) => {
     const { error, message, done, done_reason: reason } = piece
-    if (error !== undefined) return { error: { message: error } }
+    if (error !== undefined) return { error: { message: error, ...(isParserError(error) && { type: malformedCall }) } }
     const { content = "", thinking, tool_calls: calls } = recordOf(message)
     const toolCalls = recordsIn(calls).map(toCall)
     const delta = {
@@ -91,8 +101,10 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
     const { prompt_eval_count: promptTokens = 0, eval_count: answerTokens = 0 } = piece
     const tokens = Number(promptTokens) + Number(answerTokens)
-    // After a summary, the conversation leaves room for the whole answer. Ollama may stop shortly before the end.
-    if (reason === "length" && tokens >= contextLength - 16)
+    // Ollama may stop shortly before the end of the context. A summary makes room for most answers, but a model that has
+    // written so much already would fill that too.
+    const isFull = reason === "length" && tokens >= contextLength - 16
+    if (isFull && Number(answerTokens) < contextLength / 4)
       return { error: { message: "The answer exceeds the context window", code: "context_length_exceeded" } }
     return {
       choices: [{ index: 0, delta, finish_reason: callCount > 0 && reason !== "length" ? "tool_calls" : reason }],

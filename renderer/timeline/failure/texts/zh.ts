@@ -38,6 +38,7 @@ export default {
   "ui.failure.end.onlyFailures": "模型调用工具连续二十步都失败了。告诉它该怎么做，或换一个模型。",
   "ui.failure.end.oneCallAsText": "模型这次把工具调用写成了文字，所以什么也没有执行。请让它重试，或换一个模型。",
   "ui.failure.end.questionTooLong": "这条消息本身就超出了长度。",
+  "ui.failure.end.repeatedText": "模型一直在重复同样的话，所以被停了下来。",
   "ui.failure.end.tooLong": "对话已经三次超出长度，所以助手停了下来。请让它一次少读或少写一些。",
   "ui.failure.end.windowTooSmall":
     "如果它在你的电脑上运行，请在运行它的程序（LM Studio、llama.cpp 等）里把“上下文长度”设为 16384 或更大，再重发。",

@@ -37,7 +37,7 @@ import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-t
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
-import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
+import { type StepFinish, withoutCalls, withToolResults } from "#server/session/tool/results.ts"
 import { makeWorkflowHost } from "#server/session/workflow.ts"
 
 export interface StreamInput {
@@ -169,7 +169,8 @@ function* make() {
       }),
       isCached
     }
-    const events = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
+    const allEvents = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
+    const events = Object.keys(input.tools).length === 0 ? withoutCalls(allEvents) : allEvents
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {

@@ -77,8 +77,11 @@ export const isParserError = (error: unknown) => typeof error === "string" && pa
 
 export type AnswerReader = (piece: JsonRecord) => JsonRecord
 
-/** Reads an answer piece by piece, or as a whole if it isn't streamed. */
-export function makeAnswerReader(contextLength: number): AnswerReader {
+/**
+ * Reads an answer piece by piece, or as a whole if it isn't streamed. `conversationShare` is the part of the prompt that a
+ * summary would shorten, from 0 to 1.
+ */
+export function makeAnswerReader(contextLength: number, conversationShare: number): AnswerReader {
   let callCount = 0
 
   function toCall({ id = `call_${crypto.randomUUID()}`, function: called }: JsonRecord) {
@@ -101,10 +104,11 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
     const { prompt_eval_count: promptTokens = 0, eval_count: answerTokens = 0 } = piece
     const tokens = Number(promptTokens) + Number(answerTokens)
-    // Ollama may stop shortly before the end of the context. A summary makes room for most answers, but a model that has
-    // written so much already would fill that too.
+    // Ollama may stop shortly before the end.
     const isFull = reason === "length" && tokens >= contextLength - 16
-    if (isFull && Number(answerTokens) < contextLength / 4)
+    // A model that has written more than a summary would make room for, such as endless thoughts, would fill that too.
+    const room = Math.max(Number(promptTokens) * conversationShare, contextLength / 4)
+    if (isFull && Number(answerTokens) < room)
       return { error: { message: "The answer exceeds the context window", code: "context_length_exceeded" } }
     return {
       choices: [{ index: 0, delta, finish_reason: callCount > 0 && reason !== "length" ? "tool_calls" : reason }],

@@ -164,10 +164,13 @@ it.each([
   assert.match(`${failure.message} ${JSON.stringify(failure)}`, reason)
 })
 
-it("takes an answer that fills most of the context for cut off, since a summary would not make enough room", async () => {
+it("takes a long answer that fills the context for cut off, unless a summary would make room for it", async () => {
   const end = { ...words, done: true, done_reason: "length", prompt_eval_count: 20_000, eval_count: 16_000 }
-  const { heard } = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": () => lines(end) })
+  const chat = { ...ollama, "/api/chat": () => lines(end) }
+  const { heard } = await ask("http://long.test:11434/v1", chat, "Help. ".repeat(100))
   assert.deepStrictEqual(heard, ["看看", "length", 20_000])
+  const failure = await ask("http://talk.test:11434/v1", chat, "").catch((error) => error)
+  assert.match(JSON.stringify(failure), /context_length_exceeded/)
 })
 
 it("asks no version of Ollama to read more than fits, because earlier ones drop the beginning in silence", async () => {

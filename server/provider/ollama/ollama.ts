@@ -70,7 +70,8 @@ export const throughOllama =
     // If a call that Ollama can't read begins the answer, it has the status 500.
     const beginning = isStream && answer.status === 500 ? recordOf(parseJson(await firstChunk(answer))) : {}
     if (!answer.ok && !isParserError(beginning["error"])) return toRefusal(answer, contextLength)
-    const read = makeAnswerReader(contextLength)
+    const conversation = ollamaRequest.messages.filter(({ role }) => role !== "system")
+    const read = makeAnswerReader(contextLength, textLength({ messages: conversation }) / length)
     const measureAndRead: AnswerReader = (piece) => {
       const tokens = Number(piece["prompt_eval_count"])
       // A longer request may have been cut, and a short one has other words than a conversation.
@@ -81,7 +82,7 @@ export const throughOllama =
   }
 
 /** The length of all that the model reads as text, in bytes. */
-function textLength({ messages, tools }: ReturnType<typeof toOllamaRequest>) {
+function textLength({ messages, tools }: { readonly messages: readonly object[]; readonly tools?: unknown }) {
   const texts = messages.map((message) => ({ ...message, images: undefined }))
   return Buffer.byteLength(JSON.stringify([texts, tools]))
 }

@@ -12,10 +12,14 @@ const maxPassageLength = watchedLength / 10
 export const stopRepeatedText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
   Stream.suspend(() => {
     let end = ""
+    let newText = ""
     return Stream.tap(answer, (event) => {
       if (event.type !== "text-delta" && event.type !== "reasoning-delta") return Effect.void
+      newText += event.text
+      if (newText.length < 200) return Effect.void
       // One character for each byte.
-      end = (end + Buffer.from(event.text).toString("latin1")).slice(-watchedLength)
+      end = (end + Buffer.from(newText).toString("latin1")).slice(-watchedLength)
+      newText = ""
       return isRepeatedText(end) ? Effect.fail(new Error(turnEnds.repeatedText)) : Effect.void
     })
   })

@@ -151,7 +151,7 @@ async function measureDelta(server: TestServer, model: ScriptedModel) {
   const reader = (async () => {
     for await (const { type } of events) if (type === "session.idle") break
   })()
-  model.say(Array.from({ length: deltaCount }, (_, index) => `词${index % 10}, `))
+  model.say(Array.from({ length: deltaCount }, (_, index) => `词${index}, `))
   const before = cpuTimeOf(server)
   await server.prompt(session, "Tell me everything.")
   const used = cpuTimeOf(server) - before

@@ -156,6 +156,18 @@ it.live(
 )
 
 it.live(
+  "a summary ends the turn, also if the model calls a tool at its end",
+  withSession({}, async ({ model, server, session, post }) => {
+    model.say("ok", ["The user wants to write.", { call: "read", with: { filePath: "readme.txt" } }])
+    await server.prompt(session, "go")
+    await post("summarize", { providerID: "scripted", modelID: "m1" })
+    const messages = await server.messages(session)
+    assert.strictEqual(textOf(messages.at(-1)!), "The user wants to write.")
+    assert.lengthOf(callsIn(messages), 0)
+  })
+)
+
+it.live(
   "a prompt with an unknown model is refused, and the next one is answered by the model before",
   withSession({}, async ({ model, server, session, post }) => {
     model.say("ok", "still here")

@@ -494,7 +494,7 @@ it.live("a model whose answers fill the context again and again is stopped", () 
   Effect.gen(function* () {
     const { model, server, create, turn } = yield* start({ window: 0 })
     writeFileSync(join(server.project, "长.md"), `${"白鹭".repeat(40)}\n`.repeat(90))
-    const text = "第一章。".repeat(900)
+    const text = Array.from({ length: 900 }, (_, chapter) => `第${chapter}章。`).join("")
     const before = ["我先重新读取原文，再接着改写。".repeat(9), { call: "read", with: { path: "长.md" } }]
     for (const cutOff of [text, { thinking: text }, { call: "write", with: `{"path":"一.md","content":"${text}` }]) {
       model.forget()

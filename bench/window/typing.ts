@@ -28,7 +28,7 @@ const RECORD_PAINTS = `
 const keyWhileStreaming: Side = Effect.succeed(
   Effect.promise(async () => {
     await using desk = await openDesk()
-    const sentence = (index: number) => `城市绿地的**降温**作用${index % 20 === 19 ? "。\n\n" : "，"}`
+    const sentence = (index: number) => `第 ${index} 块绿地的**降温**作用${index % 20 === 19 ? "。\n\n" : "，"}`
     desk.model.say(Array.from({ length: 3000 }, (_, index) => [sentence(index), { wait: DELTA_GAP_MS }]).flat())
     await desk.send("写一节综述")
     await desk.page.locator("[data-timeline-key] strong").first().waitFor()

@@ -11,6 +11,7 @@ export const turnEnds = {
   oneCallAsText:
     "The model wrote a tool call as text this time. Nothing was done. Let it try again, or choose another.",
   questionTooLong: "The question does not fit the model. Send less at once, or choose a model that can read more.",
+  repeatedText: "The model wrote the same words again and again, so it was stopped.",
   sharedContext:
     "The program that runs this model writes several answers at once, and together they have filled its context.",
   tooLong:

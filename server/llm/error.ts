@@ -73,7 +73,7 @@ export const streamError = (module: string, message: string, cause?: unknown) =>
  */
 export const isPermanentError = (code: string) =>
   /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||
-  /\b(1301|1004|1008|1026|1027|2013|2049|2056)\b/.test(code)
+  /\b(1301|1004|1008|1026|1027|2013|2049|2056|repetition)\b/.test(code)
 
 export function errorText(error: unknown): string {
   if (error instanceof Error) return error.message

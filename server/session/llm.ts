@@ -34,6 +34,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { stopRepeatedText } from "#server/session/answer/repeated-text.ts"
 import { estimateTokens } from "#server/session/compaction/select.ts"
 import { usable } from "#server/session/context-window.ts"
 import { outputLimitFor } from "#server/session/output-limit.ts"
@@ -41,7 +42,7 @@ import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-t
 import { Permission } from "#server/session/permission.ts"
 import { mayRepeat, policy } from "#server/session/retry.ts"
 import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
-import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
+import { type StepFinish, withoutCalls, withToolResults } from "#server/session/tool/results.ts"
 import { makeWorkflowHost } from "#server/session/workflow.ts"
 
 export interface StreamInput {
@@ -175,13 +176,10 @@ function* make() {
       }),
       isCached
     }
-    const { baseURL = "" } = connection.access
-    const room = usable({ cfg: {}, model, outputTokenMax })
-    const instructions = JSON.stringify([call.messages.filter(({ role }) => role === "system"), call.tools])
-    // Whatever the conversation is, no summary of it would help.
-    if (room > 0 && estimateTokens(instructions) > room) return yield* Effect.fail(new Error(turnEnds.windowTooSmall))
-    const answerEvents = withAdvice(connection, yield* sendCall(connection, call, input, tools))
-    const events = inTurn(answerEvents, baseURL, input.announceWait)
+    if (lacksRoom(call, outputTokenMax)) return yield* Effect.fail(new Error(turnEnds.windowTooSmall))
+    const answerEvents = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
+    const allEvents = inTurn(answerEvents, connection.access.baseURL ?? "", input.announceWait)
+    const events = Object.keys(input.tools).length === 0 ? withoutCalls(allEvents) : allEvents
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.
     return withToolResults(events, tools, {
@@ -231,6 +229,13 @@ function* make() {
         )
       )
   })
+}
+
+/** Whether the instructions and tools alone fill the model's window, so that no summary of the conversation would help. */
+function lacksRoom({ model, messages, tools }: ModelCall, outputTokenMax: number | undefined) {
+  const room = usable({ cfg: {}, model, outputTokenMax })
+  const instructions = messages.filter(({ role }) => role === "system")
+  return room > 0 && estimateTokens(JSON.stringify([instructions, tools])) > room
 }
 
 /** Retries a request only before its first event, because events can't be taken back. */

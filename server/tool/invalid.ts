@@ -2,7 +2,7 @@ import { Effect, Schema } from "effect"
 import { define } from "#server/tool/define.ts"
 import { similarity } from "#server/tool/edit/similarity.ts"
 
-const parameters = Schema.Struct({ tool: Schema.String, error: Schema.String })
+const parameters = Schema.Struct({ tool: Schema.optionalKey(Schema.String), error: Schema.String })
 
 /** Replaces a call that names no tool or can't be parsed, so that the model is told what was wrong. */
 export const InvalidTool = define(
@@ -13,11 +13,16 @@ export const InvalidTool = define(
     execute: ({ tool, error }: typeof parameters.Type) =>
       Effect.succeed({
         title: "Invalid tool call",
-        output: `The call of the tool "${tool}" could not be run: ${error}`,
+        output:
+          tool === undefined ? describeUnreadCall(error) : `The call of the tool "${tool}" could not be run: ${error}`,
         metadata: {}
       })
   })
 )
+
+/** For a call that the model's server could not read. It says only why, not which tool was meant. */
+export const describeUnreadCall = (reason: unknown) =>
+  `Your tool call could not be read, and was not run: ${reason}. Write it again, exactly in the format that you were shown.`
 
 /** Lower values would suggest a tool for another purpose, such as "webfetch" for "websearch". */
 const minSimilarity = 0.7

@@ -3,6 +3,7 @@
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { FinishReason } from "#server/llm/event.ts"
+import { isMalformedCall, toInvalidCall } from "#server/llm/protocol/malformed-call.ts"
 import { makeThinkTagParser } from "#server/llm/protocol/think-tag-parser.ts"
 import { countIn, countsIn, failureIn, nameIn, sumIn, textIn } from "#server/llm/protocol/wire.ts"
 
@@ -26,7 +27,8 @@ export function makeChunkNormalizer() {
       if (isEnded || assumedReason === undefined) return undefined
       return { choices: [withReasoning(normalizeChoice({ finish_reason: assumedReason }))] }
     }
-    const received = normalizeChunk(event)
+    const sent = normalizeChunk(event)
+    const received = sent.error && isMalformedCall(sent.error) ? normalizeChunk(toInvalidCall(sent.error)) : sent
     const chunk = received.choices ? { ...received, choices: received.choices.map(withReasoning) } : received
     for (const { delta, finish_reason: finishReason } of chunk.choices ?? []) {
       isEnded ||= finishReason !== null

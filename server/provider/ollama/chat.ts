@@ -1,6 +1,7 @@
 // Translates between Chat Completions and Ollama's own protocol.
 
 import { type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
+import { malformedCall } from "#server/llm/protocol/malformed-call.ts"
 
 const recordsIn = (value: unknown) => listOf(value).map(recordOf)
 
@@ -65,10 +66,22 @@ function toOllamaCall({ id, function: called }: JsonRecord) {
   return { id, function: { name, arguments: recordOf(parseJson(`${input}`)) } }
 }
 
+/**
+ * What Ollama's parsers say of a model's call. A failure of the program that runs the model has other words before such
+ * ones: "an error was encountered while running the model: unexpected EOF".
+ */
+const parserError =
+  /^(EOF$|XML syntax error|unexpected end of JSON|invalid character|json: cannot|Value (is|looks like) |failed to parse (JSON|.*tool call)|error parsing tool call|empty function name|mismatched arg_key|tool '.*' not found)/
+
+export const isParserError = (error: unknown) => typeof error === "string" && parserError.test(error)
+
 export type AnswerReader = (piece: JsonRecord) => JsonRecord
 
-/** Reads an answer piece by piece, or as a whole if it isn't streamed. */
-export function makeAnswerReader(contextLength: number): AnswerReader {
+/**
+ * Reads an answer piece by piece, or as a whole if it isn't streamed. `conversationShare` is the part of the prompt that a
+ * summary would shorten, from 0 to 1.
+ */
+export function makeAnswerReader(contextLength: number, conversationShare: number): AnswerReader {
   let callCount = 0
 
   function toCall({ id = `call_${crypto.randomUUID()}`, function: called }: JsonRecord) {
@@ -78,7 +91,7 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
   return (piece) => {
     const { error, message, done, done_reason: reason } = piece
-    if (error !== undefined) return { error: { message: error } }
+    if (error !== undefined) return { error: { message: error, ...(isParserError(error) && { type: malformedCall }) } }
     const { content = "", thinking, tool_calls: calls } = recordOf(message)
     const toolCalls = recordsIn(calls).map(toCall)
     const delta = {
@@ -91,8 +104,11 @@ export function makeAnswerReader(contextLength: number): AnswerReader {
 
     const { prompt_eval_count: promptTokens = 0, eval_count: answerTokens = 0 } = piece
     const tokens = Number(promptTokens) + Number(answerTokens)
-    // After a summary, the conversation leaves room for the whole answer. Ollama may stop shortly before the end.
-    if (reason === "length" && tokens >= contextLength - 16)
+    // Ollama may stop shortly before the end.
+    const isFull = reason === "length" && tokens >= contextLength - 16
+    // A model that has written more than a summary would make room for, such as endless thoughts, would fill that too.
+    const room = Math.max(Number(promptTokens) * conversationShare, contextLength / 4)
+    if (isFull && Number(answerTokens) < room)
       return { error: { message: "The answer exceeds the context window", code: "context_length_exceeded" } }
     return {
       choices: [{ index: 0, delta, finish_reason: callCount > 0 && reason !== "length" ? "tool_calls" : reason }],

@@ -98,6 +98,33 @@ it("takes no other program at Ollama's port for Ollama", async () => {
   assert.strictEqual(heard[0], "你好")
 })
 
+const words = { message: { content: "看看" } }
+const call = { message: { content: "", tool_calls: [{ function: { name: "read", arguments: { n: 2 } } }] } }
+
+it.each([
+  "EOF",
+  "XML syntax error on line 5: element <parameter> closed by </function>",
+  "failed to parse JSON: unexpected end of JSON input",
+  "invalid character 'b' after object key:value pair",
+  "Value looks like object, but can't find closing '}' symbol",
+  "error parsing tool call: raw='please read it', err=invalid character 'p' looking for beginning of value",
+  "failed to parse Laguna JSON tool call: unexpected end of JSON input",
+  "mismatched arg_key and arg_value counts: 0 keys, 1 values",
+  "tool 'reed' not found"
+])("tells the model of a call that Ollama could not read: %s", async (error) => {
+  const later = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": () => lines(words, call, { error }) })
+  assert.deepStrictEqual(later.heard, ["看看", { n: 2 }, { error }, "tool-calls", undefined])
+  const first = { ...ollama, "/api/chat": () => Response.json({ error }, { status: 500 }) }
+  assert.deepStrictEqual((await ask("http://127.0.0.1:11434/v1", first)).heard, [{ error }, "tool-calls", undefined])
+})
+
+it("recognises Ollama at another port also if it can't read the model's first call", async () => {
+  const error = { message: "EOF", type: "api_error", param: null, code: null }
+  const chat = () => Response.json({ error }, { status: 500 })
+  const { heard } = await ask("http://lab.test:8082/v1", { ...ollama, "/v1/chat/completions": chat })
+  assert.strictEqual(heard[0], "想")
+})
+
 it.each([
   [500, { error: "this model is missing data required for image input" }, "required for image input"],
   [401, { error: "unauthorized", signin_url: "https://ollama.test/connect" }, "ollama signin"]
@@ -126,10 +153,24 @@ it.each([
       }),
     /context_length_exceeded/
   ],
-  ["an answer that breaks off", () => lines({ message: { content: "白鹭是" }, done: false }), /incomplete/]
+  [
+    "a failure of the program that runs the model",
+    () => lines(words, { error: "an error was encountered while running the model: unexpected EOF" }),
+    /running the model.*"isRetryable":true/
+  ],
+  ["a word that is repeated until Ollama stops", () => lines(words, words), /again and again.*"isRetryable":false/]
 ])("reports %s as such", async (_, chat, reason) => {
   const failure = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat }).catch((error) => error)
   assert.match(`${failure.message} ${JSON.stringify(failure)}`, reason)
+})
+
+it("takes a long answer that fills the context for cut off, unless a summary would make room for it", async () => {
+  const end = { ...words, done: true, done_reason: "length", prompt_eval_count: 20_000, eval_count: 16_000 }
+  const chat = { ...ollama, "/api/chat": () => lines(end) }
+  const { heard } = await ask("http://long.test:11434/v1", chat, "Help. ".repeat(100))
+  assert.deepStrictEqual(heard, ["看看", "length", 20_000])
+  const failure = await ask("http://talk.test:11434/v1", chat, "").catch((error) => error)
+  assert.match(JSON.stringify(failure), /context_length_exceeded/)
 })
 
 it("asks no version of Ollama to read more than fits, because earlier ones drop the beginning in silence", async () => {

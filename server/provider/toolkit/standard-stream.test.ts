@@ -95,6 +95,11 @@ it.each<[what: string, chunks: readonly (object | "[DONE]")[], heard: string]>([
     [half, said({}, reason)],
     `白 failed: The provider ended the answer in an error: ${reason}`
   ]),
+  [
+    "llama.cpp's failure at a call that has not the expected form",
+    [half, { error: { code: 500, message: "got exception: Unexpected empty grammar stack", type: "server_error" } }],
+    '白 invalid {"error":"got exception: Unexpected empty grammar stack"} tool-calls'
+  ],
   ["an error that is a string", [{ error: "余额不足" }], "failed: 余额不足"],
   ["an error without an error object", [half, { code: "Throttling", message: "请求过多" }], "白 failed: 请求过多"],
   [

@@ -102,6 +102,13 @@ export const withToolResults = <E, R>(
     })
   )
 
+/** For titles and summaries. Small models go on with the task in them, and call tools that they were not offered. */
+export const withoutCalls = <E, R>(answer: Stream.Stream<LLMEvent, E, R>): Stream.Stream<LLMEvent, E, R> =>
+  answer.pipe(
+    Stream.filter(({ type }) => !type.startsWith("tool-")),
+    Stream.map((event) => ("reason" in event && event.reason === "tool-calls" ? { ...event, reason: "stop" } : event))
+  )
+
 /**
  * Returns an unused identifier. Some servers use the same one for all calls of an answer, but each call needs its own
  * part.

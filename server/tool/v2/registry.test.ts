@@ -74,6 +74,7 @@ it.effect("omits tools that the rules disable, and registers none if one has an 
       ["read"]
     )
     assert.strictEqual(yield* resultOf(tools, "write"), "Unknown tool: write")
+    assert.match(String(yield* resultOf(tools, "invalid", { error: "EOF" })), /could not be read.*EOF/)
   }).pipe(Effect.scoped, Effect.provide(services))
 )
 

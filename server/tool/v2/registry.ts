@@ -1,6 +1,7 @@
 // The tools of a location. Selects them for a model and runs its calls.
 
 import { Context, Effect, Layer, type Scope } from "effect"
+import { recordOf } from "#common/json.ts"
 import type { PermissionRulesetV2 } from "#common/records/v2/permission.ts"
 import { disabled } from "#server/config/permission/rule.ts"
 import { toRuleset } from "#server/config/permission/to-ruleset.ts"
@@ -8,7 +9,7 @@ import type { ToolDefinition } from "#server/llm/request.ts"
 import { ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { describeArgumentsError, suggestTool } from "#server/tool/invalid.ts"
+import { describeArgumentsError, describeUnreadCall, suggestTool } from "#server/tool/invalid.ts"
 import { ApplicationTools } from "#server/tool/v2/application-tools.ts"
 import { type StorageError, ToolOutputStore } from "#server/tool/v2/output-store.ts"
 import { type InvalidToolNameError, register, type Registration, type ToolSet } from "#server/tool/v2/registration.ts"
@@ -80,6 +81,7 @@ function* make() {
   ): Effect.fn.Return<SettledCall, StorageError | Error> {
     const registration = advertised.get(call.name)
     if (registration === undefined) {
+      if (call.name === "invalid") return errorResult(describeUnreadCall(recordOf(call.input)["error"]))
       return errorResult(`Unknown tool: ${call.name}${suggestTool(call.name, [...advertised.keys()])}`)
     }
     if (currentTools().get(call.name) !== registration) return errorResult(`Stale tool call: ${call.name}`)

@@ -50,6 +50,7 @@ const texts = {
   "ui.failure.end.oneCallAsText":
     "The model wrote the call of a tool as text this time, so nothing was done. Let it try again, or choose another.",
   "ui.failure.end.questionTooLong": "The message alone is longer than that.",
+  "ui.failure.end.repeatedText": "The model wrote the same words again and again, so it was stopped.",
   "ui.failure.end.sharedContext": "It is busy with something else.",
   "ui.failure.end.tooLong":
     "The conversation became too long three times, so the assistant stopped. Let it read or write less at once.",

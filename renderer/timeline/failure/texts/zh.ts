@@ -42,6 +42,7 @@ export default {
   "ui.failure.end.onlyFailures": "模型调用工具连续二十步都失败了。告诉它该怎么做，或换一个模型。",
   "ui.failure.end.oneCallAsText": "模型这次把工具调用写成了文字，所以什么也没有执行。请让它重试，或换一个模型。",
   "ui.failure.end.questionTooLong": "这条消息本身就超出了长度。",
+  "ui.failure.end.repeatedText": "模型一直在重复同样的话，所以被停了下来。",
   "ui.failure.end.sharedContext": "它正在处理别的内容。",
   "ui.failure.end.tooLong": "对话已经三次超出长度，所以助手停了下来。请让它一次少读或少写一些。",
   "ui.failure.end.windowTooSmall":

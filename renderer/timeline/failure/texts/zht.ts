@@ -43,6 +43,7 @@ export default {
   "ui.failure.end.onlyFailures": "模型呼叫工具連續二十步都失敗了。告訴它該怎麼做，或換一個模型。",
   "ui.failure.end.oneCallAsText": "模型這次把工具呼叫寫成了文字，所以什麼也沒有執行。請讓它重試，或換一個模型。",
   "ui.failure.end.questionTooLong": "這則訊息本身就超出了長度。",
+  "ui.failure.end.repeatedText": "模型一直在重複同樣的話，所以被停了下來。",
   "ui.failure.end.sharedContext": "它正在處理別的內容。",
   "ui.failure.end.tooLong": "對話已經三次超出長度，所以助手停了下來。請讓它一次少讀或少寫一些。",
   "ui.failure.end.windowTooSmall":

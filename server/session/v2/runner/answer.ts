@@ -15,6 +15,7 @@ import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { ToolFailure } from "#server/llm/tool-runtime.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
+import { stopRepeatedText } from "#server/session/answer/repeated-text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
 import { mayRepeat } from "#server/session/retry.ts"
 import { createLLMEventPublisher, type Settlement } from "#server/session/v2/runner/publisher.ts"
@@ -97,7 +98,8 @@ export const answer = Effect.fn("SessionRunner.answer")(function* (input: Answer
     const calls = yield* FiberSet.make<void>()
     // On a timer instead of with the next text, because a model can pause for minutes.
     yield* Effect.forkScoped(Effect.schedule(publisher.storeNewText, Schedule.spaced("1 second")))
-    const reading = Stream.runForEach(Stream.mapError(streamAnswer(client, request, info), asCallError), (event) => {
+    const events = Stream.mapError(stopRepeatedText(streamAnswer(client, request, info)), asCallError)
+    const reading = Stream.runForEach(events, (event) => {
       if (event.type === "provider-error") return Effect.fail(fromProviderError(event))
       if (event.type === "finish") finish = event
       if ("text" in event) answerLength += event.text.length

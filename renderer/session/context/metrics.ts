@@ -11,7 +11,7 @@ import { useSync } from "#renderer/sync/sync.ts"
 
 interface KnownProvider {
   name: string
-  models: Readonly<Record<string, { name: string; limit: { context: number } }>>
+  models: Readonly<Record<string, { name: string; limit: { context: number; input?: number } }>>
 }
 
 /** Returns the messages and token counts of the open session. */
@@ -36,7 +36,8 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
   if (!message) return undefined
   const provider = providerOf(message.providerID)
   const model = provider?.models[message.modelID]
-  const limit = model?.limit.context || undefined
+  // Longer conversations are summarised, even if the model could read more.
+  const limit = (model?.limit.input ?? model?.limit.context) || undefined
   const tokens = answerWithTokens?.tokens
   const total = answerWithTokens && totalTokens(answerWithTokens)
   return {

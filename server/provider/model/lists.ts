@@ -67,12 +67,14 @@ function* make() {
 
   /** Keeps what isn't listed: a busy server says less of its models, and another key may be for other models. */
   const add = Effect.fnUntraced(function* (baseURL: string, models: readonly ListedModel[]) {
+    const file = fileOf(baseURL)!
+    const isInUse = lists.has(file)
     const known = yield* get(baseURL)
     const byID = new Map(known.map((model) => [model.id, model]))
     for (const model of models) byID.set(model.id, { ...byID.get(model.id), ...model })
     const list = [...byID.values()]
-    if (sameJSON(known, list)) return list
-    lists.set(fileOf(baseURL)!, list)
+    lists.set(file, list)
+    if (!isInUse || sameJSON(known, list)) return list
     revision++
     yield* events.publish(Event.CatalogRefreshed, {})
     return list

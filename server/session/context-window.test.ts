@@ -7,9 +7,10 @@ it.each([
   [{ context: 200_000, output: 32_000 }, {}, 168_000],
   [{ context: 200_000, input: 180_000, output: 32_000 }, { reserved: 20_000 }, 160_000],
   [{ context: 200_000, input: 180_000, output: 8_000 }, {}, 172_000],
-  [{ context: 128_000, output: 0 }, {}, 96_000],
+  [{ context: 128_000, output: 0 }, {}, 112_000],
   [{ context: 32_768, output: 32_768 }, {}, 24_576],
   [{ context: 16_384, output: 8000 }, {}, 12_288],
+  [{ context: 8192, output: 0 }, {}, 7168],
   [{ context: 0, output: 8_000 }, {}, 0]
 ])("leaves room for the answer in a window of %j", (limit, compaction, expected) => {
   assert.strictEqual(usable({ cfg: { compaction }, model: { limit }, outputTokenMax: undefined }), expected)

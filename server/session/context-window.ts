@@ -25,10 +25,12 @@ export function isOverflow({ tokens, ...window }: WindowInput & { readonly token
 
 /** Returns the number of tokens, or 0 if the model's window is unknown. */
 export function usable({ cfg, model, outputTokenMax }: WindowInput) {
-  const { context, input } = model.limit
+  const { context, input, output: limit } = model.limit
   if (context === 0) return 0
   const output = maxOutputTokens(model, outputTokenMax)
-  if (input === undefined) return Math.max(0, context - output)
+  // Without a limit, an answer may take all that is left. The instructions fill most of a small window.
+  const reserved = limit > 0 ? output : Math.min(output, Math.floor(context / 8))
+  if (input === undefined) return Math.max(0, context - reserved)
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(compactionBuffer, output)))
 }
 

@@ -9,9 +9,14 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 
+interface KnownModel {
+  name: string
+  limit: { context: number; input?: number }
+}
+
 interface KnownProvider {
   name: string
-  models: Readonly<Record<string, { name: string; limit: { context: number } }>>
+  models: Readonly<Record<string, KnownModel>>
 }
 
 /** Returns the messages and token counts of the open session. */
@@ -36,7 +41,7 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
   if (!message) return undefined
   const provider = providerOf(message.providerID)
   const model = provider?.models[message.modelID]
-  const limit = model?.limit.context || undefined
+  const limit = conversationLimit(model)
   const tokens = answerWithTokens?.tokens
   const total = answerWithTokens && totalTokens(answerWithTokens)
   return {
@@ -50,6 +55,10 @@ function contextMetrics(messages: readonly Message[], providerOf: (id: string) =
     usage: limit && total ? Math.round((total / limit) * 100) : null
   }
 }
+
+/** Returns undefined if it is unknown. A longer conversation is summarised, even if the model could read more. */
+export const conversationLimit = (model: Pick<KnownModel, "limit"> | undefined) =>
+  (model?.limit.input ?? model?.limit.context) || undefined
 
 export function createSessionContextFormatter(locale: string) {
   const numberFormat = new Intl.NumberFormat(locale)

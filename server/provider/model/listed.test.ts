@@ -19,10 +19,10 @@ test.each([
       context_length: 204_800,
       architecture: { input_modalities: ["text"], output_modalities: ["text", "image"] },
       top_provider: { context_length: 131_072, max_completion_tokens: 65_536 },
-      per_request_limits: null,
-      supported_parameters: ["temperature", "tools"]
+      default_parameters: { max_tokens: 4096 },
+      supported_parameters: ["max_tokens", "temperature"]
     },
-    { context: 131_072, output: 65_536, readsImages: false, usesTools: true }
+    { context: 131_072, output: 65_536, readsImages: false, usesTools: false }
   ],
   [
     "Claude",
@@ -34,7 +34,17 @@ test.each([
     { max_context_length: 131_072, capabilities: { vision: true, function_calling: false } },
     { context: 131_072, readsImages: true, usesTools: false }
   ],
-  ["llama-server", { meta: { n_ctx: 16_384, n_ctx_train: 40_960 } }, { context: 16_384 }],
+  [
+    "llama-server",
+    { owned_by: "llamacpp", context_length: 8192, meta: { n_ctx: 16_384, n_ctx_train: 40_960 } },
+    { context: 16_384 }
+  ],
+  ["llama-server before it loads the model", { owned_by: "llamacpp", context_length: 40_960 }, {}],
+  [
+    "a service with its own words",
+    { max_model_len: 32_768, capabilities: ["chat", "function_call"], input_modalities: ["TEXT", "IMAGE"] },
+    { context: 32_768 }
+  ],
   [
     "lengths that are unknown or unlimited",
     { context_length: 0, max_model_len: -1, top_provider: { context_length: null, max_completion_tokens: null } },

@@ -1,7 +1,7 @@
 // What a service's own list says about its models.
 
 import { Schema } from "effect"
-import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
+import { type JsonRecord, recordOf } from "#common/json.ts"
 
 const number = Schema.optionalKey(Schema.Finite)
 const flag = Schema.optionalKey(Schema.Boolean)
@@ -20,24 +20,48 @@ export const ListedModel = Schema.Struct({
 export type ListedModel = typeof ListedModel.Type
 
 const lengths = {
-  context: ["context_length", "context_window", "max_context_length", "max_input_tokens", "max_model_len", "n_ctx"],
+  context: [
+    "context_length",
+    "context_size",
+    "context_window",
+    "max_context_length",
+    "max_input_tokens",
+    "max_model_len",
+    "n_ctx"
+  ],
   output: ["max_completion_tokens", "max_output_tokens", "max_tokens"]
 }
-/** A service says either yes or no in a field of its own, or lists what the model can do. */
+/**
+ * A service says yes or no in a field of its own, or lists what the model can do. Some have their own words in such a
+ * list, so the ability is only missing if the list contains the word that stands before it here.
+ */
 const abilities = {
   readsImages: {
     fields: ["image_input", "supports_image_in", "supports_vision", "vision"],
-    lists: { input_modalities: "image", capabilities: "vision" }
+    lists: { input_modalities: ["text", "image"], capabilities: ["completion", "vision"] }
   },
   usesTools: {
     fields: ["function_calling", "supports_tools"],
-    lists: { supported_parameters: "tools", capabilities: "tools" }
+    lists: { supported_parameters: ["max_tokens", "tools"], capabilities: ["completion", "tools"] }
   }
 }
+/** Where these facts stand one level deeper. In others, such as "default_parameters", the names have another meaning. */
+const places = [
+  "architecture",
+  "capabilities",
+  "chat_template_caps",
+  "default_generation_settings",
+  "meta",
+  "modalities",
+  "token_limits",
+  "top_provider"
+]
 
-/** Reads a record of any service's list. Some facts stand one level deeper, as in "meta" or "top_provider". */
+/** Reads a record of any service's list. */
 export function readFacts(item: JsonRecord): Omit<ListedModel, "id" | "name"> {
-  const records = [item, ...Object.values(item).filter(isRecord)]
+  // At llama-server, this is the model's own maximum. "meta" contains the real length, once the model is loaded.
+  const ownFacts = item["owned_by"] === "llamacpp" ? { ...item, context_length: undefined } : item
+  const records = [ownFacts, ...places.map((place) => recordOf(item[place]))]
   const valuesOf = (name: string) => records.map((record) => record[name])
 
   // The service that answers may offer less than the model could do.
@@ -48,10 +72,10 @@ export function readFacts(item: JsonRecord): Omit<ListedModel, "id" | "name"> {
 
   const knownAbilities = Object.entries(abilities).flatMap(([fact, { fields, lists }]) => {
     const flags = fields.flatMap(valuesOf).map((value) => recordOf(value)["supported"] ?? value)
-    const listed = Object.entries(lists).flatMap(([name, ability]) =>
+    const listed = Object.entries(lists).flatMap(([name, [usual, ability]]) =>
       valuesOf(name)
         .filter(Array.isArray)
-        .map((list) => list.includes(ability))
+        .map((list) => list.includes(ability) || (list.includes(usual) ? false : undefined))
     )
     const answers = [...flags, ...listed].filter((answer) => typeof answer === "boolean")
     return answers.length === 0 ? [] : [[fact, answers.includes(true)] as const]

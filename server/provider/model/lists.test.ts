@@ -59,16 +59,17 @@ it.effect("asks a service in the background, and keeps its last good list", () =
         yield* until(() => lists.revision() === 1)
         assert.strictEqual(yield* context(lists), 8192)
 
-        const answers = [500, [], [{ id: "m1", max_model_len: 8192 }], [{ id: "m1", max_model_len: 16_384 }]]
+        const lengths = [8192, 16_384].map((max_model_len) => [{ id: "m1", max_model_len }])
+        const answers = [500, [], ...lengths, [{ id: "m2" }]]
         for (const [index, answer] of answers.entries()) {
           service.models = answer
           yield* TestClock.adjust("1 minute")
           yield* renew(lists)
           yield* until(() => service.requests === index + 2)
         }
-        yield* until(() => lists.revision() === 2)
+        yield* until(() => lists.revision() === 3)
         assert.strictEqual(yield* context(lists), 16_384)
-        assert.deepStrictEqual(published, ["catalox.refreshed", "catalox.refreshed"])
+        assert.deepStrictEqual(published, Array(3).fill("catalox.refreshed"))
       })
     )
 

@@ -43,7 +43,7 @@ function* make() {
   const fs = yield* FSUtil
   const events = yield* EventV2
   const scope = yield* Effect.scope
-  /** The lists that `get` has returned, by file. */
+  /** What is known, by file. */
   const lists = new Map<string, readonly ListedModel[]>()
   /** When a service may be asked again, by its address and credentials. */
   const nextRequests = new Map<string, number>()
@@ -58,37 +58,44 @@ function* make() {
   const get = Effect.fn("ModelLists.get")(function* (baseURL: unknown) {
     const file = fileOf(baseURL)
     if (file === undefined) return []
-    const list = lists.get(file) ?? (yield* read(file))
+    const stored = lists.has(file) ? [] : yield* read(file)
+    // Another fiber may have added to the list by now.
+    const list = lists.get(file) ?? stored
     lists.set(file, list)
     return list
   })
 
-  const store = Effect.fn("ModelLists.store")(function* (file: string, models: readonly ListedModel[]) {
-    const known = new Map((yield* read(file)).map((model) => [model.id, model]))
-    // A busy server may leave out what it has said before.
-    const list = models.map((model) => ({ ...known.get(model.id), ...model }))
-    yield* Effect.ignore(fs.writeWithDirs(file, JSON.stringify(list)), { log: "Warn" })
-    const used = lists.get(file)
-    if (used === undefined || sameJSON(used, list)) return
+  /** Keeps what isn't listed: a busy server says less of its models, and another key may be for other models. */
+  const add = Effect.fnUntraced(function* (baseURL: string, models: readonly ListedModel[]) {
+    const file = fileOf(baseURL)!
+    const isInUse = lists.has(file)
+    const known = yield* get(baseURL)
+    const byID = new Map(known.map((model) => [model.id, model]))
+    for (const model of models) byID.set(model.id, { ...byID.get(model.id), ...model })
+    const list = [...byID.values()]
     lists.set(file, list)
+    if (!isInUse || sameJSON(known, list)) return list
     revision++
     yield* events.publish(Event.CatalogRefreshed, {})
+    return list
   })
 
   const fetch = Effect.fn("ModelLists.fetch")(function* (input: DiscoveryInput) {
     const result = yield* Effect.promise((signal) => fetchCustomProviderModels(input, fetchWithoutTimeout, signal))
     if ("error" in result) return result
-    const file = fileOf(input.baseURL)
-    if (file !== undefined && result.models.length > 0) yield* store(file, result.models)
+    const list = yield* add(input.baseURL, result.models)
+    yield* Effect.ignore(fs.writeWithDirs(fileOf(input.baseURL)!, JSON.stringify(list)), { log: "Warn" })
     nextRequests.set(keyOf(input), (yield* Clock.currentTimeMillis) + pauseMs(input))
     return result
   })
 
   const renewOne = Effect.fn("ModelLists.renew")(function* (input: DiscoveryInput) {
+    const file = fileOf(input.baseURL)!
     // Another process may have asked, or this one before its last start.
-    const isFresh = !isSelfHosted(input) && (yield* ageOf(fileOf(input.baseURL)!)) < pauseMs(input)
-    const result = isFresh ? undefined : yield* fetch(input)
-    if (result === undefined || "models" in result) return
+    const isFresh = !isSelfHosted(input) && (yield* ageOf(file)) < pauseMs(input)
+    if (isFresh) return void (yield* add(input.baseURL, yield* read(file)))
+    const result = yield* fetch(input)
+    if ("models" in result) return
     yield* Effect.logInfo("a service doesn't list its models", { address: URL.parse(input.baseURL)?.host, ...result })
   })
 

@@ -86,8 +86,10 @@ const maxInput = 200_000
 
 function limitOf({ context, output }: Partial<ListedModel> = {}, known: FeedModel["limit"]): FeedModel["limit"] {
   if (context === undefined) return known
-  const isLong = context - OUTPUT_TOKEN_MAX > maxInput
-  return { context, output: output ?? known.output, ...(isLong && { input: maxInput }) }
+  const limit = { context, output: output ?? known.output }
+  // The catalogue also knows how much of it the input may take.
+  if (context === known.context) return { ...known, ...limit }
+  return context - OUTPUT_TOKEN_MAX > maxInput ? { ...limit, input: maxInput } : limit
 }
 
 function withImages(model: FeedModel, readsImages: boolean | undefined): FeedModel {

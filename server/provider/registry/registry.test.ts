@@ -30,7 +30,7 @@ const feed = readFeed(
       models: {
         new: model("new", { interleaved: "reasoning_content", experimental: { modes: { fast } } }),
         old: model("old", { status: "deprecated" }),
-        raw: model("raw", { status: "alpha" }),
+        raw: model("raw", { status: "alpha", limit: { context: 1_000_000, input: 900_000, output: 64_000 } }),
         foreign: model("foreign", { provider: { npm: "some-package" } }),
         broken: { id: "broken" }
       }
@@ -112,6 +112,7 @@ it("believes the user's settings first, then the service's list, the catalogue, 
   const limit = { context: 500_000, output: 9000 }
   const models = {
     new: {},
+    raw: {},
     old: { limit, attachment: true, tool_call: true },
     "qwen3-vl": {},
     "glm-5v": {},
@@ -122,6 +123,7 @@ it("believes the user's settings first, then the service's list, the catalogue, 
     lists: {
       one: [
         { ...listed, id: "new" },
+        { ...listed, id: "raw" },
         { ...listed, id: "old" },
         { ...listed, id: "qwen3-vl:latest" },
         { id: "short", name: "", context: 8192, output: 8192, readsImages: true }
@@ -134,6 +136,7 @@ it("believes the user's settings first, then the service's list, the catalogue, 
   }
   const long = { context: 1_000_000, input: 200_000 }
   assert.deepStrictEqual(known("new"), [{ ...long, output: 64_000 }, false, true])
+  assert.deepStrictEqual(known("raw"), [{ ...long, input: 900_000, output: 64_000 }, false, true])
   assert.deepStrictEqual(known("old"), [limit, true, undefined])
   assert.deepStrictEqual(known("qwen3-vl"), [{ ...long, output: 0 }, false, true])
   assert.deepStrictEqual(known("glm-5v"), [{ context: 128_000, output: 0 }, true, undefined])

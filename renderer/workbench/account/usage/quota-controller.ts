@@ -2,6 +2,7 @@ import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
+import { conversationLimit } from "#renderer/session/context/metrics.ts"
 import { readConversation } from "#renderer/sync/session/data.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { calculateContextUsage, usedTokens } from "#renderer/workbench/account/usage/figures.ts"
@@ -21,10 +22,7 @@ export function createQuota(composer: () => PromptController) {
     const id = composer().session.id ?? params["id"]
     return id ? usedTokens(readConversation(sync().data, id).messages, sync().session.get(id)?.tokens) : 0
   })
-  const limit = createMemo(() => {
-    const tokens = composer().model.selection.current()?.limit.context
-    return tokens && tokens > 0 ? tokens : undefined
-  })
+  const limit = createMemo(() => conversationLimit(composer().model.selection.current()))
   // With an unknown limit there is no ring, because a guess could promise room that doesn't exist.
   const context = createMemo(() => {
     const tokens = limit()

@@ -60,6 +60,11 @@ test.each([
     Response.json({ data: [{ id: "text-embedding-3-small" }, { id: "m1" }, { id: "whisper-1" }] }),
     { models: [{ id: "m1", name: "m1" }] }
   ],
+  [
+    "names as Claude's list gives them",
+    Response.json({ data: [{ id: "claude-sonnet-5", display_name: "Claude Sonnet 5" }] }),
+    { models: [{ id: "claude-sonnet-5", name: "Claude Sonnet 5" }] }
+  ],
   ["an empty list", Response.json({ data: [] }), { models: [] }]
 ])("%s", async (_, answer, result) => {
   expect(await discover({}, answer)).toMatchObject({ result, requests: { length: 1 } })

@@ -125,7 +125,8 @@ function modelsOf(items: unknown[], idField: string): ModelList {
   for (const item of items) {
     const id = trimText(member(item, idField))
     if (!id || models.has(id)) continue
-    models.set(id, { id, name: trimText(member(item, "name")) || id, ...readFacts(recordOf(item)) })
+    const name = trimText(member(item, "name")) || trimText(member(item, "display_name")) || id
+    models.set(id, { id, name, ...readFacts(recordOf(item)) })
   }
   if (items.length > 0 && models.size === 0) return { error: "invalidResponse" }
   const chatModels = [...models.values()].filter(({ id }) => isChatModel(id))

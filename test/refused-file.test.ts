@@ -129,15 +129,49 @@ it.live("a file is left out only if that was the reason", () =>
   Effect.flatMap(start, ({ model, send, sent }) =>
     Effect.promise(async () => {
       const errorOf = ({ info }: StoredMessage) => JSON.stringify((info as AssistantMessage).error)
-      model.say(noKey, refused, refused, "看到了", refused)
+      model.say(noKey, refused, refused, "看到了", refused, refused)
       assert.include(errorOf(await send("看图", picture)), "Invalid API key")
       assert.include(errorOf(await send("再看")), "Could not process image")
       assert.strictEqual(textOf(await send("再看")), "看到了")
       assert.include(errorOf(await send("谢谢")), "Could not process image")
       assert.deepStrictEqual(
         sent().map((request) => request.includes(pixel)),
-        [true, true, false, true, true]
+        [true, true, false, true, true, false]
       )
+    })
+  )
+)
+
+it.live("a conversation goes on if its model can no longer see the earlier pictures", () =>
+  Effect.flatMap(start, ({ model, send, sent }) =>
+    Effect.promise(async () => {
+      model.say("看到了", "好")
+      await send("看图", picture)
+      await send("谢谢")
+      model.otherwise = ({ body }) => (JSON.stringify(body.messages).includes(pixel) ? refused : "看不到图")
+      assert.strictEqual(textOf(await send("再看", { ...picture, filename: "新.png" })), "看不到图")
+      assert.strictEqual(textOf(await send("1+1?")), "看不到图")
+      assert.deepStrictEqual(
+        sent().map((request) => request.split(pixel).length - 1),
+        [1, 1, 2, 1, 0, 0]
+      )
+    })
+  )
+)
+
+it.live("after two refusals, only the user's own pictures are sent", () =>
+  Effect.flatMap(start, ({ model, server, send, sent }) =>
+    Effect.promise(async () => {
+      const names = ["一.png", "二.png", "三.png", "四.png"]
+      for (const name of names) writeFileSync(join(server.project, name), Buffer.from(pixel, "base64"))
+      const calls = names.map((name) => ({ call: "read", with: { filePath: join(server.project, name) } }))
+      model.otherwise = ({ body }) =>
+        JSON.stringify(body.messages).includes(pixel) ? refused : (calls.shift() ?? "看不到图")
+      assert.strictEqual(textOf(await send("看图")), "看不到图")
+      assert.strictEqual(textOf(await send("那这张呢？", picture)), "看不到图")
+      const hasPicture = sent().map((request) => request.includes(pixel))
+      assert.deepStrictEqual(hasPicture, [false, true, false, true, false, false, false, true, false])
+      assert.strictEqual(sent().at(-1)!.split("Could not process image").length - 1, 5)
     })
   )
 )

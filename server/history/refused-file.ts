@@ -43,21 +43,41 @@ export function messagesNewToModel<Message>(
   model: Model,
   answerIn: (message: Message) => Answer | undefined
 ) {
-  const accepted = history.findLastIndex((message) => {
-    const answer = answerIn(message)
-    const isWhole = answer?.finish !== undefined && answer.error === undefined
-    return isWhole && modelKey(answer.model) === modelKey(model)
-  })
+  const accepted = history.findLastIndex((message) => isWholeAnswer(answerIn(message), model))
   // The last answer itself counts too, because the results of its tools are sent after it.
   return history.slice(Math.max(accepted, 0))
 }
 
-/** Returns the ids of the parts whose files this model gets for the first time with the next request. */
-export function partsWithNewFiles(history: readonly StoredMessage[], model: ProviderModel): ReadonlySet<string> {
-  const parts = messagesNewToModel(history, model, ({ info }) =>
-    info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
-  ).flatMap((message) => message.parts)
-  return new Set(parts.filter((part) => filesIn(part).some((file) => isShown(file, model))).map(({ id }) => id))
+const isWholeAnswer = (answer: Answer | undefined, model: Model) =>
+  answer?.finish !== undefined && answer.error === undefined && modelKey(answer.model) === modelKey(model)
+
+/** Returns the parts whose files this model gets for the first time with the next request. */
+export const partsWithNewFiles = (history: readonly StoredMessage[], model: ProviderModel) =>
+  partsWithFiles(messagesNewToModel(history, model, answerIn), model)
+
+/** Returns the parts whose files this model gets. */
+export const partsWithFiles = (history: readonly StoredMessage[], model: ProviderModel): readonly Part[] =>
+  history.flatMap(({ parts }) => parts.filter((part) => filesIn(part).some((file) => isShown(file, model))))
+
+const answerIn = ({ info }: StoredMessage) =>
+  info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
+
+/**
+ * Returns the provider's words if it has refused the pictures of both last requests that had new ones. Otherwise a tool
+ * that takes a screenshot at each step would cost a refused request at each step.
+ */
+export function repeatedRefusal(history: readonly StoredMessage[], model: ProviderModel): string | undefined {
+  const outcomes: { readonly reason: string | undefined }[] = []
+  let pictures: readonly FilePart[] = []
+  for (const message of history) {
+    if (pictures.length > 0 && isWholeAnswer(answerIn(message), model)) {
+      outcomes.push({ reason: pictures.map(({ refused }) => refused?.[modelKey(model)]).find(Boolean) })
+      pictures = []
+    }
+    pictures = [...pictures, ...message.parts.flatMap(filesIn).filter(({ mime }) => mime.startsWith("image/"))]
+  }
+  const [last, previous] = outcomes.toReversed()
+  return previous?.reason && last?.reason
 }
 
 export function withRefusal(part: Part, model: ProviderModel, reason: string): Part {

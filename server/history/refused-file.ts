@@ -28,7 +28,7 @@ export function refusalText(name: string, reason: string) {
   const advice = /\.pdf$/i.test(name)
     ? "Read its text instead, with limit 100, or inform the user if you can't."
     : "Inform the user."
-  return `The provider refused the file "${name}", so it isn't shown to you. ${advice} Its words: ${reason}`
+  return `The provider doesn't accept the file "${name}", so it isn't shown to you. ${advice} Its words: ${reason}`
 }
 
 /** Returns the text that the model gets in place of the file, or undefined if it gets the file. */

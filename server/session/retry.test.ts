@@ -36,6 +36,13 @@ it.each([
     refused({ statusCode: 500, message: "image input is not supported" }),
     true
   ],
+  [
+    "a picture for a text model of Ollama",
+    refused({ statusCode: 500, message: "this model is missing data required for image input" }),
+    true
+  ],
+  ["a picture that a relay refuses", refused({ statusCode: 500, message: "该模型不支持图片输入" }), true],
+  ["an outage of a service for pictures", refused({ statusCode: 503, message: "image service unavailable" }), false],
   ["an unknown model", refused({ statusCode: 404, message: "no model m2" }), false],
   ["a wrong key", refused({ statusCode: 400, message: "API key not valid" }), false],
   ["a missing permission", refused({ statusCode: 403 }), false],

@@ -48,7 +48,7 @@ const temporaryFailure =
  * supported: "object does not support item assignment" is an accident of a program in Python.
  */
 const lastingFailure =
-  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate/i
+  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool|multimodal)|not a multimodal|required for image input|不支持(图|多模态)|requires --jinja|roles must alternate/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -76,7 +76,7 @@ export function mayConcernFile(error: StoredError) {
   if (isAccountUsedUp(text) || /api.?key/i.test(text)) return false
   if ([400, 415, 422].includes(statusCode)) return true
   // Some gateways have no address for models that accept pictures. llama.cpp answers 500 to a picture that it can't read.
-  return (statusCode === 404 || statusCode >= 500) && /image|pdf|file|vision|modal/i.test(text)
+  return (statusCode === 404 || statusCode >= 500) && /image|pdf|file|vision|modal|图|文件/i.test(text)
 }
 
 /** Returns how long to wait, in milliseconds. */

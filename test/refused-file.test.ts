@@ -201,6 +201,16 @@ it.live("in the second runtime too, a refused file is replaced by the provider's
         ]
       )
       assert.isTrue(requests[4]!.startsWith(requests[3]!.slice(0, -1)))
+
+      const another = [{ uri: picture.url, name: "新.png", mime: picture.mime }]
+      model.say("看到了")
+      await ask("再看", "看到了", another)
+      model.otherwise = ({ body }) => (JSON.stringify(body.messages).includes(pixel) ? refused : "又看不到")
+      await ask("还有", "又看不到", another)
+      assert.deepStrictEqual(
+        sent().map((request) => request.split(pixel).length - 1),
+        [1, 0, 1, 0, 0, 1, 2, 1, 0]
+      )
     })
   )
 )

@@ -4,6 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
+import { unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
 import "./unseen-pictures.css"
 
 /** Says that a model hasn't seen the pictures of a message: it can't see any, or its service has refused them. */
@@ -21,6 +22,12 @@ export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
       return nameOf(providerID, modelID.join("/"))
     })
     return names.length > 0 && new Intl.ListFormat(intl()).format(names)
+  }
+
+  /** The service's own words, which may name a remedy. */
+  function reasons() {
+    const words = props.pictures.flatMap(({ refused = {} }) => Object.values(refused).map(unwrapErrorMessage))
+    return [...new Set(words)].join("\n") || undefined
   }
 
   function blindModel() {
@@ -41,7 +48,7 @@ export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
   return (
     <Show when={note()}>
       {(text) => (
-        <p data-component="unseen-pictures">
+        <p data-component="unseen-pictures" title={reasons()}>
           <Icon name="warning" size="small" />
           {text()}
         </p>

@@ -6,14 +6,16 @@ import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 const otherUse =
   /asr|audio|banana|batch|bge|computer-use|decision|embed|guard|i2v|image|live|llava|-mt\d*\b|music|ocr|realtime|research|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
 
-/** Families of models, in ascending order of preference. Outdated ones come first. */
-const families =
-  "claude-3 haiku gpt-oss gemma llama mistral grok minimax doubao kimi deepseek glm qwen gemini gpt- opus sonnet".split(
-    " "
-  )
+/** In ascending order of preference. Outdated families come first. */
+const familyNames =
+  "claude-3 haiku gpt-oss gemma llama mistral grok minimax doubao kimi deepseek glm qwen gemini gpt- opus sonnet"
+const families = familyNames.split(" ")
 const familyOf = (name: string) => families.findIndex((family) => name.includes(family))
 
-/** What speaks for a model as the default, the most important first. Of two models, the one with the higher number wins. */
+/**
+ * What speaks for a model as the default, the most important first. The higher number wins. Names are read only for what
+ * those of later models will tell as well.
+ */
 const merits: readonly ((name: string, model: ProviderModel) => number | boolean)[] = [
   (name, { capabilities }) => !capabilities.lacksTools && !otherUse.test(name),
   // Not everybody can use these: Ollama wants an account for its cloud, SiliconFlow a paid balance.

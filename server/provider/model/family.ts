@@ -48,9 +48,8 @@ const textModels = [
  */
 export const canReadImages = (id: string) => visionEdition.test(id) || !textModels.some((names) => names.test(id))
 
-/** Only for the models of OpenAI, Anthropic and Google. All others get the text of a PDF. */
-export const canReadPDFs = (id: string) =>
-  /(^|[/.])(chatgpt|gpt-(?!oss)|o\d|claude|gemini)/i.test(id) && canReadImages(id)
+/** OpenAI's, Anthropic's and Google's own models. Others get the text of a PDF, which no service can drop. */
+export const isKnownToReadPDFs = (id: string) => /(^|[/.])(chatgpt|gpt-(?!oss)|o\d|claude|gemini)/i.test(id)
 
 /** OpenAI models with a configurable reasoning effort. */
 export const hasReasoningEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)

@@ -9,7 +9,7 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
-import { canReadImages, canReadPDFs, hasReasoningEffort } from "#server/provider/model/family.ts"
+import { canReadImages, hasReasoningEffort, isKnownToReadPDFs } from "#server/provider/model/family.ts"
 import { Package } from "#server/provider/package.ts"
 import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 
@@ -24,9 +24,9 @@ export function configuredProvider(known: FeedProvider, { models = {}, options =
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
     const apiID = catalogModel?.api.id ?? catalogID
     const { attachment = canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
-    const readsPDFs = acceptsPDFs(npm) && (settings.attachment ?? canReadPDFs(apiID))
+    const readsPDFs = settings.attachment ?? isKnownToReadPDFs(apiID)
     const base = (catalogModel && known.models[apiID]) ?? {
-      ...unknownModel(id, [...text, ...(attachment ? ["image"] : []), ...(readsPDFs ? ["pdf"] : [])]),
+      ...unknownModel(id, attachment ? [...text, ...fileModalities(npm, readsPDFs)] : text),
       reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
     }
     const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
@@ -48,8 +48,10 @@ export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
 
 const text = ["text"]
 /** OpenAI, Anthropic and Google also accept PDFs, each in its own protocol. */
-const acceptsPDFs = (npm: string | undefined) =>
-  [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm)
+const fileModalities = (npm: string | undefined, readsPDFs: boolean) =>
+  readsPDFs && [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm)
+    ? ["image", "pdf"]
+    : ["image"]
 
 /** Defaults for a model that isn't in the catalogue. An output limit of 0 leaves the limit to the provider. */
 const unknownModel = (name: string, input: readonly string[]): Omit<FeedModel, "id"> => ({

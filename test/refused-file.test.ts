@@ -129,14 +129,15 @@ it.live("a file is left out only if that was the reason", () =>
   Effect.flatMap(start, ({ model, send, sent }) =>
     Effect.promise(async () => {
       const errorOf = ({ info }: StoredMessage) => JSON.stringify((info as AssistantMessage).error)
-      model.say(noKey, refused, refused, "看到了", refused, refused)
+      model.say(noKey, refused, refused, "看到了", refused, "不用谢", refused, refused, refused)
       assert.include(errorOf(await send("看图", picture)), "Invalid API key")
       assert.include(errorOf(await send("再看")), "Could not process image")
       assert.strictEqual(textOf(await send("再看")), "看到了")
-      assert.include(errorOf(await send("谢谢")), "Could not process image")
+      assert.strictEqual(textOf(await send("谢谢")), "不用谢")
+      assert.include(errorOf(await send("再见")), "Could not process image")
       assert.deepStrictEqual(
         sent().map((request) => request.includes(pixel)),
-        [true, true, false, true, true, false]
+        [true, true, false, true, true, true, true, true, false]
       )
     })
   )
@@ -153,7 +154,7 @@ it.live("a conversation goes on if its model can no longer see the earlier pictu
       assert.strictEqual(textOf(await send("1+1?")), "看不到图")
       assert.deepStrictEqual(
         sent().map((request) => request.split(pixel).length - 1),
-        [1, 1, 2, 1, 0, 0]
+        [1, 1, 2, 1, 1, 0, 0]
       )
     })
   )
@@ -209,7 +210,7 @@ it.live("in the second runtime too, a refused file is replaced by the provider's
       await ask("还有", "又看不到", another)
       assert.deepStrictEqual(
         sent().map((request) => request.split(pixel).length - 1),
-        [1, 0, 1, 0, 0, 1, 2, 1, 0]
+        [1, 0, 1, 0, 0, 1, 2, 1, 1, 0]
       )
     })
   )

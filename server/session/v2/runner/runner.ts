@@ -245,7 +245,11 @@ function* make() {
         changes: files.changes
       })
     /** A refusal may be about a file. Only if the model answers without it, the file was the reason. */
-    const attemptOrLeaveOutFiles = (request: LLMRequest, leaveOut: typeof leaveOutFiles): ReturnType<typeof attempt> =>
+    const attemptOrLeaveOutFiles = (
+      request: LLMRequest,
+      leaveOut: typeof leaveOutFiles,
+      isRepetition = false
+    ): ReturnType<typeof attempt> =>
       Effect.catch(attempt(request), (failure) =>
         Effect.gen(function* () {
           const { error, storeFailure } = failure
@@ -254,6 +258,8 @@ function* make() {
           // A summary makes room without the loss of earlier files.
           const canSummarise = ContextOverflowError.isInstance(error) && rest?.areNew === false
           if (rest === undefined || canSummarise) return yield* failure
+          // Some relays refuse a request now and then. That must not cost the files that the model has seen.
+          if (!rest.areNew && !isRepetition) return yield* attemptOrLeaveOutFiles(request, leaveOut, true)
           return yield* Effect.tap(attemptOrLeaveOutFiles(rest.request, rest.leaveOutFiles), rest.store)
         })
       )

@@ -143,6 +143,18 @@ it.live("a file is left out only if that was the reason", () =>
   )
 )
 
+it.live("a picture is not left out after a passing refusal that has nothing to do with it", () =>
+  Effect.flatMap(start, ({ model, send, sent }) =>
+    Effect.promise(async () => {
+      const badGateway = { status: 400, body: { error: { message: "bad response from upstream" } } }
+      model.say(badGateway, "看到了", badGateway, "不用谢")
+      assert.strictEqual(textOf(await send("看图", picture)), "看到了")
+      assert.strictEqual(textOf(await send("谢谢")), "不用谢")
+      assert.isTrue(sent().every((request) => request.includes(pixel)))
+    })
+  )
+)
+
 it.live("a conversation goes on if its model can no longer see the earlier pictures", () =>
   Effect.flatMap(start, ({ model, send, sent }) =>
     Effect.promise(async () => {

@@ -4,6 +4,7 @@
 import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
+import { isByteLimit } from "#server/llm/context-overflow.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 
 export interface Model {
@@ -63,21 +64,21 @@ const answerIn = ({ info }: StoredMessage) =>
   info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
 
 /**
- * Returns the provider's words if it has refused the pictures of both last requests that had new ones. Otherwise a tool
- * that takes a screenshot at each step would cost a refused request at each step.
+ * Returns the provider's words if it has refused every picture so far, in more than one request. Otherwise a tool that
+ * takes a screenshot at each step would cost a refused request at each step.
  */
 export function repeatedRefusal(history: readonly StoredMessage[], model: ProviderModel): string | undefined {
-  const outcomes: { readonly reason: string | undefined }[] = []
+  const reasons: (string | undefined)[] = []
   let pictures: readonly FilePart[] = []
   for (const message of history) {
     if (pictures.length > 0 && isWholeAnswer(answerIn(message), model)) {
-      outcomes.push({ reason: pictures.map(({ refused }) => refused?.[modelKey(model)]).find(Boolean) })
+      reasons.push(pictures.map(({ refused }) => refused?.[modelKey(model)]).find(Boolean))
       pictures = []
     }
     pictures = [...pictures, ...message.parts.flatMap(filesIn).filter(({ mime }) => mime.startsWith("image/"))]
   }
-  const [last, previous] = outcomes.toReversed()
-  return previous?.reason && last?.reason
+  const isBlind = reasons.length > 1 && reasons.every((reason) => reason && !isByteLimit(reason))
+  return isBlind ? reasons.at(-1) : undefined
 }
 
 export function withRefusal(part: Part, model: ProviderModel, reason: string): Part {

@@ -67,6 +67,8 @@ export function retryable(error: StoredError): { readonly message: string } | un
   return temporaryFailure.test(message) ? { message } : undefined
 }
 
+const fileWords = /image|pdf|file|vision|modal|图[片像]|文件/i
+
 /** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
 export function mayConcernFile(error: StoredError) {
   if (ContextOverflowError.isInstance(error)) return isByteLimit(error.data.message)
@@ -76,8 +78,12 @@ export function mayConcernFile(error: StoredError) {
   if (isAccountUsedUp(text) || /api.?key/i.test(text)) return false
   if ([400, 415, 422].includes(statusCode)) return true
   // Some gateways have no address for models that accept pictures. llama.cpp answers 500 to a picture that it can't read.
-  return (statusCode === 404 || statusCode >= 500) && /image|pdf|file|vision|modal|图|文件/i.test(text)
+  return (statusCode === 404 || statusCode >= 500) && fileWords.test(text)
 }
+
+/** Whether the provider itself speaks of a file, or of the size of the request. */
+export const mentionsFile = (error: StoredError) =>
+  ContextOverflowError.isInstance(error) || (APIError.isInstance(error) && fileWords.test(refusalText(error.data)))
 
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {

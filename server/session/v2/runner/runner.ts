@@ -31,7 +31,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { isRemark, maxFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
-import { mayConcernFile, policy } from "#server/session/retry.ts"
+import { mayConcernFile, mentionsFile, policy } from "#server/session/retry.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { makeAttachedTexts } from "#server/session/v2/attached-texts.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
@@ -258,9 +258,10 @@ function* make() {
           // A summary makes room without the loss of earlier files.
           const canSummarise = ContextOverflowError.isInstance(error) && rest?.areNew === false
           if (rest === undefined || canSummarise) return yield* failure
-          // Some relays refuse a request now and then. That must not cost the files that the model has seen.
-          if (!rest.areNew && !isRepetition) return yield* attemptOrLeaveOutFiles(request, leaveOut, true)
-          return yield* Effect.tap(attemptOrLeaveOutFiles(rest.request, rest.leaveOutFiles), rest.store)
+          // Some relays refuse a request now and then. That must not cost any files.
+          const isCertain = isRepetition || (rest.areNew && mentionsFile(error))
+          if (!isCertain) return yield* attemptOrLeaveOutFiles(request, leaveOut, true)
+          return yield* Effect.tap(attemptOrLeaveOutFiles(rest.request, rest.leaveOutFiles, isRepetition), rest.store)
         })
       )
     const result = yield* Effect.result(attemptOrLeaveOutFiles(request, leaveOutFiles))

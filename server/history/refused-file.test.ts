@@ -14,6 +14,6 @@ it.each([
   ["has refused one", ["no images"], undefined],
   ["has seen one before", [undefined, "image too small", "image too small"], undefined],
   ["has refused large ones", ["Request entity too large", "Request entity too large"], undefined]
-])("a model that %s counts as blind: %j, %s", (_, reasons, words) => {
+])("after a model %s (%j), it counts as blind because of: %s", (_, reasons, words) => {
   assert.strictEqual(repeatedRefusal(reasons.flatMap(turn), { providerID: "p", id: "m" } as ProviderModel), words)
 })

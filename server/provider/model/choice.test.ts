@@ -66,7 +66,12 @@ it.each([
     "anthropic/claude-3.5-sonnet anthropic/claude-opus-6:free openai/gpt-7 openrouter/auto"
   ],
   ["qwen3:8b", "llava:7b llama3.2:latest gpt-oss:120b-cloud deepseek-v4-pro:cloud nomic-embed-text:latest"],
-  ["gemma4:12b", "qwen3:8b llama3.2:latest"]
+  ["gemma4:12b", "qwen3:8b llama3.2:latest"],
+  ["qwen3:14b", "qwen3:8b qwen3:4b"],
+  ["gpt-5.2", "gpt-5.4-pro gpt-5.4-chat-latest gpt-4o"],
+  ["gpt-5", "gpt-41 gpt-35-turbo gpt-4"],
+  ["qwen3-235b-a22b", "mistral-large-instruct deepseek-r1 gemma-3-27b-it qwen3-coder-30b-a3b-instruct e5-mistral-7b"],
+  ["doubao-seed-2-0-pro-260215", "glm-4-7-251222 deepseek-v3-2-251201 doubao-seedream-4-5-251128"]
 ])("puts %s first among the models of a service", (wanted, others) => {
   const models = [...others.split(" "), wanted].map((id) => {
     const input = canReadImages(id) ? ["text", "image"] : ["text"]

@@ -4,11 +4,11 @@ import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 
 /** Names of models that can't hold a conversation or use tools. Services list these as well. */
 const otherUse =
-  /asr|audio|banana|batch|bge|computer-use|decision|embed|guard|i2v|image|live|llava|-mt\d*\b|music|ocr|realtime|research|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
+  /asr|audio|bge|computer-use|embed|guard|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
 
 /** In ascending order of preference. Outdated families come first. */
 const familyNames =
-  "claude-3 haiku gpt-oss gemma llama mistral grok minimax doubao kimi deepseek glm qwen gemini gpt- opus sonnet"
+  "claude-3 haiku gpt-oss gemma llama muse mistral grok minimax doubao kimi deepseek qwen glm gemini gpt- opus sonnet"
 const families = familyNames.split(" ")
 const familyOf = (name: string) => families.findIndex((family) => name.includes(family))
 
@@ -25,10 +25,9 @@ const merits: readonly ((name: string, model: ProviderModel) => number | boolean
   // A service's newer models can see pictures.
   (_, { capabilities }) => capabilities.input.image,
   familyOf,
-  (name) => !/code/.test(name),
+  // The "pro" editions of GPT cost ten times as much.
+  (name) => !/chat|code|gpt.*-pro\b/.test(name),
   generationOf,
-  // Editions that are weaker, or the same at a higher price.
-  (name) => !/-air|chat|fast|flash|preview|speed|turbo/.test(name),
   billionParametersOf,
   // The plain name is the shortest. Others end with a date or the like.
   (name) => -name.length
@@ -44,13 +43,11 @@ export const sort = (models: readonly ProviderModel[]) =>
     })
     .map(({ model }) => model)
 
-/** The largest models have no size in their name. */
+/** The largest models often have no size in their name. Ollama's default sizes are small. */
 function sizeClass(name: string) {
-  const billions = billionParametersOf(name)
-  // Ollama's default sizes are small.
-  if ((billions > 0 && billions < 20) || name.endsWith(":latest")) return 0
-  if ((billions > 0 && billions < 100) || /-(lite|mini|nano|vision|vl)\b|haiku|\dv\b/.test(name)) return 1
-  return billions > 0 ? 2 : 3
+  const billions = billionParametersOf(name) || Infinity
+  if (billions < 20 || name.endsWith(":latest")) return 0
+  return billions < 100 || /-(air|lite|mini|nano|small|tiny|vision|vl)\b|haiku|\dv\b/.test(name) ? 1 : 2
 }
 
 /** Returns 35 for "qwen3.6-35b-a3b", and 0 if the name doesn't tell. */
@@ -58,10 +55,10 @@ function billionParametersOf(name: string) {
   return Number(/(?<![\d.a])(\d+(\.\d+)?)b\b/.exec(name)?.[1] ?? 0)
 }
 
-/** Returns 5.2 for "gpt-5.2", "glm-5-2-air" and "claude-5-2-20270105", and 0 if the name doesn't tell. */
+/** Returns 5.2 for "gpt-5.2", "gpt-52" and "claude-5-2-20270105", and 0 if the name doesn't tell. */
 function generationOf(name: string) {
-  const withoutDatesAndSizes = name.replaceAll(/\d{4}-\d\d(-\d\d)?|\d{3,}|\d+(\.\d+)?[bkt]\b/g, "")
-  const [, major = "0", minor = "0"] = /(\d+)(?:[.p-](\d+))?/.exec(withoutDatesAndSizes) ?? []
+  const withoutDatesAndSizes = name.replaceAll(/(\d\d-)?\d{4}(-\d\d)*|\d{3,}|\d+(\.\d+)?[bkt]\b/g, "")
+  const [, major = "0", minor = "0"] = /(\d)(?:[.p-]?(\d+))?/.exec(withoutDatesAndSizes) ?? []
   return Number(`${major}.${minor}`)
 }
 

@@ -38,8 +38,8 @@ const visionEdition = /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
 const textModels = [
   /gpt-(3|4(?![\w.]|-turbo)|oss([:-](\d+b|latest|safeguard)|$))|(^|[/.])o(1-(mini|preview)|3-mini)|claude-(2|instant)/i,
   /deepseek-(chat|coder|llm|math|prover|r1|reasoner|v[23]|v4(?![.p]\d))/i,
-  /glm-(4([.p-][5-7])?|5([.p-][12])?)(?![.p-]?\d|v)|kimi-k2(?![.p-]?\d(?!\d))|moonshot-v1|minimax-m[12]/i,
-  /qwen-?(1[.p]5|2([.p]5)?|3)(?![.p]?\d)|qwen-(coder|flash|long|max|plus|turbo)|qwq|llama-?[23]|gemma-?(2|3.*\b(270m|1b))/i
+  /glm-(z1|4([.p-][5-7])?|5([.p-][12])?)(?![\dv]|[.p-]\d(?![\db]))|kimi-k2(?![.p-]?\d(?!\d))|moonshot-v1|minimax-m[12]/i,
+  /qwen-?(1[.p]5|2([.p]5)?|3)(?![.p]?\d)|qwen-(coder|flash|long|max|plus|turbo)|qwq|llama-?[23]|mixtral|mistral(:|-(7b|nemo|large-instruct))|gemma-?(2|3.*\b(270m|1b))/i
 ]
 
 /**

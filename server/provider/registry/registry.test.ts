@@ -137,7 +137,7 @@ it("assumes that a model supports images unless it is a known text model, and PD
     "deepseek-v4.1-flash deepseek-v4-flash-vision-exp moonshot-v1-8k-vision-preview gpt-oss-2-120b some-model"
   const blind =
     "gpt-4 gpt-4-0613 gpt-3.5-turbo gpt-oss-120b gpt-oss:20b o3-mini o1-preview deepseek-v4-pro deepseek-r1:8b " +
-    "qwen3-max qwen3:8b qwen3-235b-a22b qwen2.5-72b-instruct glm-4.6 glm-4-plus glm-5 glm-5-2 kimi-k2-thinking " +
+    "qwen3-max qwen3:8b qwen3-235b-a22b qwen2.5-72b-instruct glm-4.6 glm-4-7-251222 glm-4-9b glm-5 glm-5-2 kimi-k2-thinking " +
     "kimi-k2-0905-preview gemma3:1b minimax-m2.5 llama3.2:latest"
   const models = Object.fromEntries(`${seeing} ${blind}`.split(" ").map((id) => [id, {}]))
   const config = {

@@ -28,7 +28,7 @@ test.each([
   [
     "lab/m2",
     { "scripted/lab/m2": "no", "gone/m3": "no" },
-    "Kimi和m3 没有看到图片，因为模型服务拒绝了它。可以换一个模型试试。"
+    "Kimi和m3 看不到图片，因为模型服务拒绝了它。可以换一个模型试试。"
   ]
 ])("under a picture for %s that was refused by %j stands: %s", async (modelID, refused, note) => {
   const message = { ...userMessage("u", 1), model: { providerID: "scripted", modelID } }

@@ -7,7 +7,7 @@ import { modelName } from "#renderer/state/model/model-name.ts"
 import { unwrapErrorMessage } from "#renderer/timeline/failure/cause.ts"
 import "./unseen-pictures.css"
 
-/** Says that a model hasn't seen the pictures of a message: it can't see any, or its service has refused them. */
+/** Says that a model can't see the pictures of a message: it can't see any, or its service has refused them. */
 export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
   const data = useData()
   const { t, intl } = useLanguage()

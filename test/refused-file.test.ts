@@ -158,8 +158,15 @@ it.live("a picture is not left out after a passing refusal that has nothing to d
 it.live("a conversation goes on if its model can no longer see the earlier pictures", () =>
   Effect.flatMap(start, ({ model, send, sent }) =>
     Effect.promise(async () => {
+      const bytes = pdfOf([["缺失值用均值代替"]]).toString("base64")
+      const paper = {
+        ...picture,
+        mime: "application/pdf",
+        filename: "手册.pdf",
+        url: `data:application/pdf;base64,${bytes}`
+      }
       model.say("看到了", "好")
-      await send("看图", picture)
+      await send("看图", picture, paper)
       await send("谢谢")
       model.otherwise = ({ body }) => (JSON.stringify(body.messages).includes(pixel) ? refused : "看不到图")
       assert.strictEqual(textOf(await send("再看", { ...picture, filename: "新.png" })), "看不到图")
@@ -168,6 +175,7 @@ it.live("a conversation goes on if its model can no longer see the earlier pictu
         sent().map((request) => request.split(pixel).length - 1),
         [1, 1, 2, 1, 1, 0, 0]
       )
+      assert.isTrue(sent().every((request) => request.includes(bytes)))
     })
   )
 )

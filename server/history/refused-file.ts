@@ -56,9 +56,14 @@ const isWholeAnswer = (answer: Answer | undefined, model: Model) =>
 export const partsWithNewFiles = (history: readonly StoredMessage[], model: ProviderModel) =>
   partsWithFiles(messagesNewToModel(history, model, answerIn), model)
 
-/** Returns the parts whose files this model gets. */
-export const partsWithFiles = (history: readonly StoredMessage[], model: ProviderModel): readonly Part[] =>
+/** Returns the parts whose pictures this model gets. */
+export const partsWithPictures = (history: readonly StoredMessage[], model: ProviderModel) =>
+  partsWithFiles(history, model).filter((part) => filesIn(part).some(isPicture))
+
+const partsWithFiles = (history: readonly StoredMessage[], model: ProviderModel): readonly Part[] =>
   history.flatMap(({ parts }) => parts.filter((part) => filesIn(part).some((file) => isShown(file, model))))
+
+const isPicture = ({ mime }: FilePart) => mime.startsWith("image/")
 
 const answerIn = ({ info }: StoredMessage) =>
   info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
@@ -75,7 +80,7 @@ export function repeatedRefusal(history: readonly StoredMessage[], model: Provid
       reasons.push(pictures.map(({ refused }) => refused?.[modelKey(model)]).find(Boolean))
       pictures = []
     }
-    pictures = [...pictures, ...message.parts.flatMap(filesIn).filter(({ mime }) => mime.startsWith("image/"))]
+    pictures = [...pictures, ...message.parts.flatMap(filesIn).filter(isPicture)]
   }
   const isBlind = reasons.length > 1 && reasons.every((reason) => reason && !isByteLimit(reason))
   return isBlind ? reasons.at(-1) : undefined

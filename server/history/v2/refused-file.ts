@@ -29,8 +29,11 @@ export const messagesWithNewFiles = (messages: readonly SessionMessage[], model:
     model
   )
 
-/** Returns the messages whose files this model gets. */
-export const messagesWithFiles = (messages: readonly SessionMessage[], model: Reader) =>
+/** Returns the messages whose pictures this model gets. */
+export const messagesWithPictures = (messages: readonly SessionMessage[], model: Reader) =>
+  messagesWithFiles(messages, { ...model, readable: model.readable.filter((kind) => kind === "image") })
+
+const messagesWithFiles = (messages: readonly SessionMessage[], model: Reader) =>
   messages.filter(
     (message) => reasonIn(message, model) === undefined && filesIn(message).some((file) => isShown(file, model))
   )

@@ -15,8 +15,8 @@ import { shortReason } from "#server/history/refused-file.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
 import {
-  messagesWithFiles,
   messagesWithNewFiles,
+  messagesWithPictures,
   withoutRefusedFiles,
   withRefusal
 } from "#server/history/v2/refused-file.ts"
@@ -95,11 +95,11 @@ export const makePreparation = Effect.gen(function* () {
       http: agent.info?.request
     })
 
-    /** Leaves out the new files first, and if there are none, all others. */
+    /** Leaves out the new files first, and if there are none, the earlier pictures. */
     const leaveOutFilesIn = (history: readonly SessionMessage[]): LeaveOutFiles =>
       Effect.fnUntraced(function* (reason) {
         const newFiles = messagesWithNewFiles(history, reader)
-        const messageIDs = (newFiles.length > 0 ? newFiles : messagesWithFiles(history, reader)).map(({ id }) => id)
+        const messageIDs = (newFiles.length > 0 ? newFiles : messagesWithPictures(history, reader)).map(({ id }) => id)
         if (messageIDs.length === 0) return undefined
         const refusal = { messageIDs, model: modelRef, reason: shortReason(reason) }
         const marked = history.map((message) =>

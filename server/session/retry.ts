@@ -67,7 +67,7 @@ export function retryable(error: StoredError): { readonly message: string } | un
   return temporaryFailure.test(message) ? { message } : undefined
 }
 
-const fileWords = /image|pdf|file|vision|modal|图[片像]|文件/i
+const fileWords = /image|pdf|file|vision|modal|图[片像文]|多模态|文件/i
 
 /** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
 export function mayConcernFile(error: StoredError) {

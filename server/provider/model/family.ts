@@ -34,7 +34,10 @@ export function anthropicBindsThinking(id: string) {
 
 const visionEdition = /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
 
-/** Only generations that are complete, so that no later model can have such a name. */
+/**
+ * Only generations that are complete, so that no later model can have such a name. Qwen's names without a number are
+ * those of its text models.
+ */
 const textModels = [
   /gpt-(3|4(?![\w.]|-turbo)|oss([:-](\d+b|latest|safeguard)|$))|(^|[/.])o(1-(mini|preview)|3-mini)|claude-(2|instant)/i,
   /deepseek-(chat|coder|llm|math|prover|r1|reasoner|v[23]|v4(?![.p]\d))/i,

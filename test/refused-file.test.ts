@@ -129,15 +129,70 @@ it.live("a file is left out only if that was the reason", () =>
   Effect.flatMap(start, ({ model, send, sent }) =>
     Effect.promise(async () => {
       const errorOf = ({ info }: StoredMessage) => JSON.stringify((info as AssistantMessage).error)
-      model.say(noKey, refused, refused, "看到了", refused)
+      model.say(noKey, refused, refused, "看到了", refused, "不用谢", refused, refused, refused)
       assert.include(errorOf(await send("看图", picture)), "Invalid API key")
       assert.include(errorOf(await send("再看")), "Could not process image")
       assert.strictEqual(textOf(await send("再看")), "看到了")
-      assert.include(errorOf(await send("谢谢")), "Could not process image")
+      assert.strictEqual(textOf(await send("谢谢")), "不用谢")
+      assert.include(errorOf(await send("再见")), "Could not process image")
       assert.deepStrictEqual(
         sent().map((request) => request.includes(pixel)),
-        [true, true, false, true, true]
+        [true, true, false, true, true, true, true, true, false]
       )
+    })
+  )
+)
+
+it.live("a picture is not left out after a passing refusal that has nothing to do with it", () =>
+  Effect.flatMap(start, ({ model, send, sent }) =>
+    Effect.promise(async () => {
+      const badGateway = { status: 400, body: { error: { message: "bad response from upstream" } } }
+      model.say(badGateway, "看到了", badGateway, "不用谢")
+      assert.strictEqual(textOf(await send("看图", picture)), "看到了")
+      assert.strictEqual(textOf(await send("谢谢")), "不用谢")
+      assert.isTrue(sent().every((request) => request.includes(pixel)))
+    })
+  )
+)
+
+it.live("a conversation goes on if its model can no longer see the earlier pictures", () =>
+  Effect.flatMap(start, ({ model, send, sent }) =>
+    Effect.promise(async () => {
+      const bytes = pdfOf([["缺失值用均值代替"]]).toString("base64")
+      const paper = {
+        ...picture,
+        mime: "application/pdf",
+        filename: "手册.pdf",
+        url: `data:application/pdf;base64,${bytes}`
+      }
+      model.say("看到了", "好")
+      await send("看图", picture, paper)
+      await send("谢谢")
+      model.otherwise = ({ body }) => (JSON.stringify(body.messages).includes(pixel) ? refused : "看不到图")
+      assert.strictEqual(textOf(await send("再看", { ...picture, filename: "新.png" })), "看不到图")
+      assert.strictEqual(textOf(await send("1+1?")), "看不到图")
+      assert.deepStrictEqual(
+        sent().map((request) => request.split(pixel).length - 1),
+        [1, 1, 2, 1, 1, 0, 0]
+      )
+      assert.isTrue(sent().every((request) => request.includes(bytes)))
+    })
+  )
+)
+
+it.live("after two refusals, only the user's own pictures are sent", () =>
+  Effect.flatMap(start, ({ model, server, send, sent }) =>
+    Effect.promise(async () => {
+      const names = ["一.png", "二.png", "三.png", "四.png"]
+      for (const name of names) writeFileSync(join(server.project, name), Buffer.from(pixel, "base64"))
+      const calls = names.map((name) => ({ call: "read", with: { filePath: join(server.project, name) } }))
+      model.otherwise = ({ body }) =>
+        JSON.stringify(body.messages).includes(pixel) ? refused : (calls.shift() ?? "看不到图")
+      assert.strictEqual(textOf(await send("看图")), "看不到图")
+      assert.strictEqual(textOf(await send("那这张呢？", picture)), "看不到图")
+      const hasPicture = sent().map((request) => request.includes(pixel))
+      assert.deepStrictEqual(hasPicture, [false, true, false, true, false, false, false, true, false])
+      assert.strictEqual(sent().at(-1)!.split("Could not process image").length - 1, 5)
     })
   )
 )
@@ -167,6 +222,16 @@ it.live("in the second runtime too, a refused file is replaced by the provider's
         ]
       )
       assert.isTrue(requests[4]!.startsWith(requests[3]!.slice(0, -1)))
+
+      const another = [{ uri: picture.url, name: "新.png", mime: picture.mime }]
+      model.say("看到了")
+      await ask("再看", "看到了", another)
+      model.otherwise = ({ body }) => (JSON.stringify(body.messages).includes(pixel) ? refused : "又看不到")
+      await ask("还有", "又看不到", another)
+      assert.deepStrictEqual(
+        sent().map((request) => request.split(pixel).length - 1),
+        [1, 0, 1, 0, 0, 1, 2, 1, 1, 0]
+      )
     })
   )
 )

@@ -4,6 +4,7 @@
 import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
+import { isByteLimit } from "#server/llm/context-overflow.ts"
 import { mimeToModality } from "#server/provider/message.ts"
 
 export interface Model {
@@ -28,7 +29,7 @@ export function refusalText(name: string, reason: string) {
   const advice = /\.pdf$/i.test(name)
     ? "Read its text instead, with limit 100, or inform the user if you can't."
     : "Inform the user."
-  return `The provider refused the file "${name}", so it isn't shown to you. ${advice} Its words: ${reason}`
+  return `The provider doesn't accept the file "${name}", so it isn't shown to you. ${advice} Its words: ${reason}`
 }
 
 /** Returns the text that the model gets in place of the file, or undefined if it gets the file. */
@@ -43,21 +44,46 @@ export function messagesNewToModel<Message>(
   model: Model,
   answerIn: (message: Message) => Answer | undefined
 ) {
-  const accepted = history.findLastIndex((message) => {
-    const answer = answerIn(message)
-    const isWhole = answer?.finish !== undefined && answer.error === undefined
-    return isWhole && modelKey(answer.model) === modelKey(model)
-  })
+  const accepted = history.findLastIndex((message) => isWholeAnswer(answerIn(message), model))
   // The last answer itself counts too, because the results of its tools are sent after it.
   return history.slice(Math.max(accepted, 0))
 }
 
-/** Returns the ids of the parts whose files this model gets for the first time with the next request. */
-export function partsWithNewFiles(history: readonly StoredMessage[], model: ProviderModel): ReadonlySet<string> {
-  const parts = messagesNewToModel(history, model, ({ info }) =>
-    info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
-  ).flatMap((message) => message.parts)
-  return new Set(parts.filter((part) => filesIn(part).some((file) => isShown(file, model))).map(({ id }) => id))
+const isWholeAnswer = (answer: Answer | undefined, model: Model) =>
+  answer?.finish !== undefined && answer.error === undefined && modelKey(answer.model) === modelKey(model)
+
+/** Returns the parts whose files this model gets for the first time with the next request. */
+export const partsWithNewFiles = (history: readonly StoredMessage[], model: ProviderModel) =>
+  partsWithFiles(messagesNewToModel(history, model, answerIn), model)
+
+/** Returns the parts whose pictures this model gets. */
+export const partsWithPictures = (history: readonly StoredMessage[], model: ProviderModel) =>
+  partsWithFiles(history, model).filter((part) => filesIn(part).some(isPicture))
+
+const partsWithFiles = (history: readonly StoredMessage[], model: ProviderModel): readonly Part[] =>
+  history.flatMap(({ parts }) => parts.filter((part) => filesIn(part).some((file) => isShown(file, model))))
+
+const isPicture = ({ mime }: FilePart) => mime.startsWith("image/")
+
+const answerIn = ({ info }: StoredMessage) =>
+  info.role === "assistant" ? { ...info, model: { providerID: info.providerID, id: info.modelID } } : undefined
+
+/**
+ * Returns the provider's words if it has refused every picture so far, in more than one request. Otherwise a tool that
+ * takes a screenshot at each step would cost a refused request at each step.
+ */
+export function repeatedRefusal(history: readonly StoredMessage[], model: ProviderModel): string | undefined {
+  const reasons: (string | undefined)[] = []
+  let pictures: readonly FilePart[] = []
+  for (const message of history) {
+    if (pictures.length > 0 && isWholeAnswer(answerIn(message), model)) {
+      reasons.push(pictures.map(({ refused }) => refused?.[modelKey(model)]).find(Boolean))
+      pictures = []
+    }
+    pictures = [...pictures, ...message.parts.flatMap(filesIn).filter(isPicture)]
+  }
+  const isBlind = reasons.length > 1 && reasons.every((reason) => reason && !isByteLimit(reason))
+  return isBlind ? reasons.at(-1) : undefined
 }
 
 export function withRefusal(part: Part, model: ProviderModel, reason: string): Part {

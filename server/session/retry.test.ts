@@ -36,6 +36,15 @@ it.each([
     refused({ statusCode: 500, message: "image input is not supported" }),
     true
   ],
+  [
+    "a picture for a text model of Ollama",
+    refused({ statusCode: 500, message: "this model is missing data required for image input" }),
+    true
+  ],
+  ["a picture that a relay refuses", refused({ statusCode: 500, message: "该模型不支持图片输入" }), true],
+  ["a picture for a text model of a relay", refused({ statusCode: 500, message: "当前模型不支持多模态" }), true],
+  ["a model that a relay lacks", refused({ statusCode: 404, message: "您试图访问的模型不存在" }), false],
+  ["an outage of a service for pictures", refused({ statusCode: 503, message: "image service unavailable" }), false],
   ["an unknown model", refused({ statusCode: 404, message: "no model m2" }), false],
   ["a wrong key", refused({ statusCode: 400, message: "API key not valid" }), false],
   ["a missing permission", refused({ statusCode: 403 }), false],

@@ -49,7 +49,7 @@ const temporaryFailure =
  * a program in Python.
  */
 const lastingFailure =
-  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool)|requires --jinja|roles must alternate|sensitive.words.detected|model_not_found|no available channel for|模型 \S+ 无可用渠道/i
+  /\b(image|audio|video|file|tool|role)s?( input| calls?)?( is| are)? not supported|not support (image|audio|video|file|tool|multimodal)|not a multimodal|required for image input|不支持(图|多模态)|requires --jinja|roles must alternate|sensitive.words.detected|model_not_found|no available channel for|模型 \S+ 无可用渠道/i
 
 /** Returns the message to show while waiting, or undefined if another attempt would fail as well. */
 export function retryable(error: StoredError): { readonly message: string } | undefined {
@@ -68,6 +68,8 @@ export function retryable(error: StoredError): { readonly message: string } | un
   return temporaryFailure.test(message) ? { message } : undefined
 }
 
+const fileWords = /image|pdf|file|vision|modal|图[片像文]|多模态|文件/i
+
 /** Whether a provider may have refused a request because of a file in it. Another attempt without the file may work. */
 export function mayConcernFile(error: StoredError) {
   if (ContextOverflowError.isInstance(error)) return isByteLimit(error.data.message)
@@ -77,8 +79,12 @@ export function mayConcernFile(error: StoredError) {
   if (isAccountUsedUp(text) || /api.?key/i.test(text)) return false
   if ([400, 415, 422].includes(statusCode)) return true
   // Some gateways have no address for models that accept pictures. llama.cpp answers 500 to a picture that it can't read.
-  return (statusCode === 404 || statusCode >= 500) && /image|pdf|file|vision|modal/i.test(text)
+  return (statusCode === 404 || statusCode >= 500) && fileWords.test(text)
 }
+
+/** Whether the provider itself speaks of a file, or of the size of the request. */
+export const mentionsFile = (error: StoredError) =>
+  ContextOverflowError.isInstance(error) || (APIError.isInstance(error) && fileWords.test(refusalText(error.data)))
 
 /** Returns how long to wait, in milliseconds. */
 export function delay(attempt: number, error: StoredError, random = Math.random()): number {

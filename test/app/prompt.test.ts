@@ -320,7 +320,6 @@ test("text, a mention and a picture survive a reload, and can be restored from t
   await desk.app.frame.getByLabel("位置").fill(join(desk.project, "图.png"))
   await desk.app.frame.getByRole("button", { name: "打开" }).click()
   await expectPrompt()
-  await desk.page.getByText("m1 看不到图片").waitFor()
 
   await desk.page.reload()
   await expectPrompt()

@@ -22,13 +22,21 @@ function isShown({ uri: url, mime }: File, { readable }: Reader) {
   return modality !== undefined && readable.includes(modality)
 }
 
-/** Returns the ids of the messages whose files this model gets for the first time with the next request. */
-export const messagesWithNewFiles = (messages: readonly SessionMessage[], model: Reader): readonly string[] =>
-  messagesNewToModel(messages, model, (message) => (message.type === "assistant" ? message : undefined))
-    .filter(
-      (message) => reasonIn(message, model) === undefined && filesIn(message).some((file) => isShown(file, model))
-    )
-    .map(({ id }) => id)
+/** Returns the messages whose files this model gets for the first time with the next request. */
+export const messagesWithNewFiles = (messages: readonly SessionMessage[], model: Reader) =>
+  messagesWithFiles(
+    messagesNewToModel(messages, model, (message) => (message.type === "assistant" ? message : undefined)),
+    model
+  )
+
+/** Returns the messages whose pictures this model gets. */
+export const messagesWithPictures = (messages: readonly SessionMessage[], model: Reader) =>
+  messagesWithFiles(messages, { ...model, readable: model.readable.filter((kind) => kind === "image") })
+
+const messagesWithFiles = (messages: readonly SessionMessage[], model: Reader) =>
+  messages.filter(
+    (message) => reasonIn(message, model) === undefined && filesIn(message).some((file) => isShown(file, model))
+  )
 
 export const withRefusal = (
   message: SessionMessage,

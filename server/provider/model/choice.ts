@@ -4,33 +4,63 @@ import type { ProviderInfo, ProviderModel } from "#common/records/provider.ts"
 
 /** Names of models that can't hold a conversation or use tools. Services list these as well. */
 const otherUse =
-  /asr|audio|bge|computer-use|embed|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
-/** Small models, by name or by fewer than 20 billion parameters. */
-const smallEdition = /-(air|fast|flash|lite|mini|nano|speed|turbo|vl)\b|haiku|\dv\b|\b1?\d(\.\d)?b\b/
+  /asr|audio|bge|computer-use|embed|guard|i2v|image|live|-mt\b|music|ocr|realtime|rerank|robotics|search|seed(ance|ream)|sora|speech|t2[iv]|transcri|tts|video|voice|whisper/
 
-const shortcomingOf = (id: string) => (otherUse.test(id) ? 2 : Number(smallEdition.test(id)))
+/** In ascending order of preference. Outdated families come first. */
+const familyNames =
+  "claude-3 haiku gpt-oss gemma llama muse mistral grok minimax doubao kimi deepseek qwen glm gemini gpt- opus sonnet"
+const families = familyNames.split(" ")
+const familyOf = (name: string) => families.findIndex((family) => name.includes(family))
 
-/** Parts of model names, in ascending order of preference. Specialised and outdated models come first. */
-const priorities = (
-  "claude-3 haiku chatgpt chat-latest codex gpt-oss gemma " + "kimi-k deepseek glm qwen -pro gemini gpt- opus sonnet"
-).split(" ")
-const priorityOf = (id: string) => priorities.findIndex((part) => id.includes(part))
+/**
+ * What speaks for a model as the default, the most important first. The higher number wins. Names are read only for what
+ * those of later models will tell as well.
+ */
+const merits: readonly ((name: string, model: ProviderModel) => number | boolean)[] = [
+  (name, { capabilities }) => !capabilities.lacksTools && !otherUse.test(name),
+  // Not everybody can use these: Ollama wants an account for its cloud, SiliconFlow a paid balance.
+  (name) => !/[:-]cloud$|^pro\//.test(name),
+  (name) => familyOf(name) >= 0,
+  sizeClass,
+  // A service's newer models can see pictures.
+  (_, { capabilities }) => capabilities.input.image,
+  familyOf,
+  // The "pro" editions of GPT cost ten times as much.
+  (name) => !/chat|code|gpt.*-pro\b/.test(name),
+  generationOf,
+  billionParametersOf,
+  // The plain name is the shortest. Others end with a date or the like.
+  (name) => -name.length
+]
 
 /** Sorts the models, with the best default first. */
 export const sort = (models: readonly ProviderModel[]) =>
   models
-    .map((model) => {
-      const id = model.id.toLowerCase()
-      return { model, id, shortcoming: shortcomingOf(id), priority: priorityOf(id), isLatest: id.includes("latest") }
+    .map((model) => ({ model, values: merits.map((merit) => Number(merit(model.id.toLowerCase(), model))) }))
+    .toSorted((one, other) => {
+      const decisive = merits.findIndex((_, index) => one.values[index] !== other.values[index])
+      return decisive < 0 ? descending(one.model.id, other.model.id) : other.values[decisive]! - one.values[decisive]!
     })
-    .toSorted(
-      (one, other) =>
-        one.shortcoming - other.shortcoming ||
-        other.priority - one.priority ||
-        Number(other.isLatest) - Number(one.isLatest) ||
-        descending(one.id, other.id)
-    )
     .map(({ model }) => model)
+
+/** The largest models often have no size in their name. Ollama's default sizes are small. */
+function sizeClass(name: string) {
+  const billions = billionParametersOf(name) || Infinity
+  if (billions < 20 || name.endsWith(":latest")) return 0
+  return billions < 100 || /-(air|lite|mini|nano|small|tiny|vision|vl)\b|haiku|\dv\b/.test(name) ? 1 : 2
+}
+
+/** Returns 35 for "qwen3.6-35b-a3b", and 0 if the name doesn't tell. */
+function billionParametersOf(name: string) {
+  return Number(/(?<![\d.a])(\d+(\.\d+)?)b\b/.exec(name)?.[1] ?? 0)
+}
+
+/** Returns 5.2 for "gpt-5.2", "gpt-52" and "claude-5-2-20270105", and 0 if the name doesn't tell. */
+function generationOf(name: string) {
+  const withoutDatesAndSizes = name.replaceAll(/(\d\d-)?\d{4}(-\d\d)*|\d{3,}|\d+(\.\d+)?[bkt]\b/g, "")
+  const [, major = "0", minor = "0"] = /(\d)(?:[.p-]?(\d+))?/.exec(withoutDatesAndSizes) ?? []
+  return Number(`${major}.${minor}`)
+}
 
 const descending = (one: string, other: string) => (one === other ? 0 : one > other ? -1 : 1)
 

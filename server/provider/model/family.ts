@@ -32,14 +32,27 @@ export function anthropicBindsThinking(id: string) {
   return version >= 501 && !(version === 501 && (before ?? after)?.toLowerCase() === "mythos")
 }
 
-const imageModels = [
-  /(^|[/.])(chatgpt-4o|gpt-(4o|4\.1|[5-9])|o[134](-(?!mini|preview)|$)|o4-mini|claude-(?!2|instant)|gemini-\d|grok-4)/i,
-  /gemma-?3(?!.*\b(270m|1b))|glm-[\d.]+v|kimi-k2[.p]5|qwen3\.5|doubao-seed-\d/i,
-  /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
+const visionEdition = /vl(?![a-z])|vision|omni|multimodal|llava|pixtral|qvq/i
+
+/**
+ * Only generations that are complete, so that no later model can have such a name. Qwen's names without a number are
+ * those of its text models.
+ */
+const textModels = [
+  /gpt-(3|4(?![\w.]|-turbo)|oss([:-](\d+b|latest|safeguard)|$))|(^|[/.])o(1-(mini|preview)|3-mini)|claude-(2|instant)/i,
+  /deepseek-(chat|coder|llm|math|prover|r1|reasoner|v[23]|v4(?![.p]\d))/i,
+  /glm-(z1|4([.p-][5-7])?|5([.p-][12])?)(?![\dv]|[.p-]\d(?![\db]))|kimi-k2(?![.p-]?\d(?!\d))|moonshot-v1|minimax-m[12]/i,
+  /qwen-?(1[.p]5|2([.p]5)?|3)(?![.p]?\d)|qwen-(coder|flash|long|max|plus|turbo)|qwq|llama-?[23]|mixtral|mistral(:|-(7b|nemo|large-instruct))|gemma-?(2|3.*\b(270m|1b))/i
 ]
 
-/** Contains only names that certainly support images: a refused image would stay in the conversation and break it. */
-export const canReadImages = (id: string) => imageModels.some((names) => names.test(id))
+/**
+ * Assumes that a model can, unless its name says that it can't. If that is wrong, the service refuses the picture, and
+ * the request is repeated without it. Some gateways drop pictures without a word, so text models have to be known.
+ */
+export const canReadImages = (id: string) => visionEdition.test(id) || !textModels.some((names) => names.test(id))
+
+/** OpenAI's, Anthropic's and Google's own models. Others get the text of a PDF, which no service can drop. */
+export const isKnownToReadPDFs = (id: string) => /(^|[/.])(chatgpt|gpt-(?!oss)|o\d|claude|gemini)/i.test(id)
 
 /** OpenAI models with a configurable reasoning effort. */
 export const hasReasoningEffort = (id: string) => /^(gpt-[5-9](?!.*-(chat|search))|o[134]|codex)/i.test(id)

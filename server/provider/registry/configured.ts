@@ -10,7 +10,7 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
-import { canReadImages, hasReasoningEffort } from "#server/provider/model/family.ts"
+import { canReadImages, hasReasoningEffort, isKnownToReadPDFs } from "#server/provider/model/family.ts"
 import type { ListedModel } from "#server/provider/model/listed.ts"
 import { Package } from "#server/provider/package.ts"
 import { withOwnClients } from "#server/provider/registry/client.ts"
@@ -36,12 +36,9 @@ export function configuredProvider(
     const catalogModel = Object.hasOwn(provider.models, catalogID) ? provider.models[catalogID] : undefined
     const apiID = catalogModel?.api.id ?? catalogID
     const listed = list.find((model) => model.id === apiID || model.id === `${apiID}:latest`)
-    const { attachment = listed?.readsImages ?? canReadImages(apiID), provider: { npm = record.npm } = {} } = settings
-    const catalogRecord = catalogModel && known.models[apiID]
-    const base = (catalogRecord && withImages(catalogRecord, settings.attachment ?? listed?.readsImages)) ?? {
-      ...unknownModel(id, attachment ? [...text, ...fileModalities(npm)] : text),
-      reasoning: npm === Package.openai.npm && hasReasoningEffort(apiID)
-    }
+    const { attachment, provider: { npm = record.npm } = {} } = settings
+    const knownModel = (catalogModel && known.models[apiID]) ?? unknownModel(apiID, npm, attachment)
+    const base = withImages(knownModel, attachment ?? listed?.readsImages)
     // Not merged: the other's limit of the input would stay below the user's longer window.
     const limit = settings.limit ?? limitOf(listed, base.limit)
     const model = fromCataloxModel(
@@ -66,17 +63,24 @@ export function configuredProvider(
 export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
   [npm, ...Object.values(models).map(({ provider }) => provider?.npm)].filter((name) => name !== undefined)
 
-const text = ["text"]
-/** OpenAI, Anthropic and Google also accept PDFs, each in its own protocol. */
-const fileModalities = (npm: string | undefined) =>
-  [Package.openai, Package.anthropic, Package.google].some((own) => own.npm === npm) ? ["image", "pdf"] : ["image"]
+/** OpenAI, Anthropic and Google accept PDFs, each in its own protocol. */
+const clientsWithPDFs = new Set([Package.openai.npm, Package.anthropic.npm, Package.google.npm])
 
 /** Defaults for a model that isn't in the catalogue. An output limit of 0 leaves the limit to the provider. */
-const unknownModel = (name: string, input: readonly string[]): Omit<FeedModel, "id"> => ({
-  name,
-  limit: { context: 128_000, output: 0 },
-  modalities: { input, output: text }
-})
+function unknownModel(id: string, npm = "", attachment?: boolean): FeedModel {
+  const readsImages = canReadImages(id)
+  const readsPDFs = clientsWithPDFs.has(npm) && (attachment ?? (readsImages && isKnownToReadPDFs(id)))
+  return {
+    id,
+    name: id,
+    limit: { context: 128_000, output: 0 },
+    modalities: {
+      input: ["text", ...(readsImages ? ["image"] : []), ...(readsPDFs ? ["pdf"] : [])],
+      output: ["text"]
+    },
+    reasoning: npm === Package.openai.npm && hasReasoningEffort(id)
+  }
+}
 
 /**
  * Longer conversations are summarised, because every request sends all of it, and some services charge more from here
@@ -94,6 +98,6 @@ function limitOf({ context, output }: Partial<ListedModel> = {}, known: FeedMode
 
 function withImages(model: FeedModel, readsImages: boolean | undefined): FeedModel {
   if (readsImages === undefined) return model
-  const otherInput = (model.modalities?.input ?? text).filter((kind) => kind !== "image")
+  const otherInput = (model.modalities?.input ?? ["text"]).filter((kind) => kind !== "image")
   return { ...model, modalities: { ...model.modalities, input: [...otherInput, ...(readsImages ? ["image"] : [])] } }
 }

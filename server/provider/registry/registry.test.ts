@@ -172,13 +172,17 @@ it("applies the user's settings to the catalogue's records", () => {
   assert.isTrue(qwen.limit.context > 0 && qwen.capabilities.toolcall && qwen.capabilities.input.image)
 })
 
-it("knows which models support images, unless the user's settings differ", () => {
+it("assumes that a model supports images unless it is a known text model, and PDFs only if they are for it", () => {
+  const readingPDFs =
+    "gpt-5.2 openai/gpt-4o-mini o3 o4-mini claude-sonnet-4-5 google/gemini-3-pro gpt-7-sol gemini-latest"
   const seeing =
-    "gpt-5.2 openai/gpt-4o-mini o3 o4-mini claude-sonnet-4-5 google/gemini-3-pro glm-4.6v kimi-k2.5 qwen3-vl-plus " +
-    "Qwen/Qwen2.5-VL-72B-Instruct qwen2.5vl:7b gemma3:4b doubao-seed-1-8-251228 moonshot-v1-8k-vision-preview"
+    `${readingPDFs} glm-4.6v glm-5-4 glm-6 kimi-k2.5 kimi-k2p6 kimi-k3 qwen3-vl-plus Qwen/Qwen2.5-VL-72B-Instruct ` +
+    "qwen2.5vl:7b qwen3.8-max qwen4:8b gemma3:4b gemma4 llama3.2-vision llama4 mistral-small3.2 deepseek-flash " +
+    "deepseek-v4.1-flash deepseek-v4-flash-vision-exp moonshot-v1-8k-vision-preview gpt-oss-2-120b some-model"
   const blind =
-    "gpt-4 gpt-3.5-turbo gpt-oss-120b o3-mini o1-preview deepseek-v4-pro qwen3-max glm-4.6 glm-5 kimi-k2-thinking " +
-    "gemma3:1b minimax-m2 llama3.2:latest"
+    "gpt-4 gpt-4-0613 gpt-3.5-turbo gpt-oss-120b gpt-oss:20b o3-mini o1-preview deepseek-v4-pro deepseek-r1:8b " +
+    "qwen3-max qwen3:8b qwen3-235b-a22b qwen2.5-72b-instruct glm-4.6 glm-4-7-251222 glm-4-9b glm-5 glm-5-2 kimi-k2-thinking " +
+    "kimi-k2-0905-preview gemma3:1b minimax-m2.5 llama3.2:latest"
   const models = Object.fromEntries(`${seeing} ${blind}`.split(" ").map((id) => [id, {}]))
   const config = {
     provider: {
@@ -192,7 +196,7 @@ it("knows which models support images, unless the user's settings differ", () =>
       .filter(({ capabilities }) => capabilities.input[kind])
       .map(({ id }) => id)
   assert.deepStrictEqual([whoReads(lab, "image"), whoReads(lab, "pdf")], [seeing.split(" "), []])
-  assert.deepStrictEqual(whoReads(own, "pdf"), seeing.split(" "))
+  assert.deepStrictEqual(whoReads(own, "pdf"), readingPDFs.split(" "))
 })
 
 it("offers the reasoning efforts of OpenAI's models even without a catalogue", () => {

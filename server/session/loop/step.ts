@@ -3,15 +3,15 @@
 import { Effect, Fiber } from "effect"
 import { typedText } from "#common/phrases/interjection.ts"
 import type { AgentInfo } from "#common/records/agent.ts"
-import type { Part, StoredMessage, UserMessage } from "#common/records/message.ts"
+import type { StoredMessage, UserMessage } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import type { Session as SessionRecord } from "#common/records/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
-import { partsWithNewFiles, withRefusal } from "#server/history/refused-file.ts"
 import { Session } from "#server/history/session/session.ts"
 import { emptyAnswer } from "#server/session/answer/empty.ts"
+import { sendableMessages } from "#server/session/loop/refused-files.ts"
 import {
   createStructuredOutputTool,
   STRUCTURED_OUTPUT_SYSTEM_PROMPT,
@@ -80,16 +80,13 @@ export const makeStep = Effect.gen(function* () {
         const messages = toModelMessages(conversation, model)
         return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
       }
-      const withoutNewFiles = (reason: string) => {
-        const newFileIDs = partsWithNewFiles(transformed.messages, model)
-        if (newFileIDs.size === 0) return undefined
-        const mark = (part: Part) => (newFileIDs.has(part.id) ? withRefusal(part, model, reason) : part)
-        const marked = transformed.messages.map(({ info, parts }) => ({ info, parts: parts.map(mark) }))
-        // Stores the original parts, because a plugin may have changed the others.
-        const originals = history.flatMap(({ parts }) => parts.filter(({ id }) => newFileIDs.has(id)))
-        const store = Effect.forEach(originals, (part) => sessions.updatePart(mark(part)))
-        return { messages: requestOf(marked), store }
-      }
+      const request = yield* sendableMessages({
+        model,
+        stored: history,
+        sent: transformed.messages,
+        toMessages: requestOf,
+        updatePart: sessions.updatePart
+      })
       const system = [
         ...(yield* systemPrompt.environment(model)),
         ...(yield* Fiber.join(instructionFiber)),
@@ -106,8 +103,7 @@ export const makeStep = Effect.gen(function* () {
         model,
         sessionID,
         parentSessionID: session.parentID,
-        messages: requestOf(transformed.messages),
-        withoutNewFiles,
+        ...request,
         prompt: typedText(promptParts),
         hasUsedTools: history.some((message) => hasCallOf(model, message)),
         ...(permission !== undefined && { permission }),

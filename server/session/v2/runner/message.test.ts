@@ -150,8 +150,8 @@ it("merges consecutive user messages, and asks to continue after an answer", () 
 })
 
 it.each([
-  ["gpt-5.2", ["text", "media"]],
-  ["m1", ["text", "text"]]
+  ["m1", ["text", "media"]],
+  ["glm-5.2", ["text", "text"]]
 ])("decides by its name whether %s gets a picture, if its capabilities are unknown", (id, expected) => {
   const file = { uri: "data:image/png;base64,iVBORw0KGgo=", mime: "image/png" }
   const unknown = { ...model, api: { ...model.api, id }, capabilities: { tools: false, input: [], output: [] } }

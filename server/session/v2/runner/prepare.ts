@@ -14,9 +14,15 @@ import { SkillGuidance } from "#server/config/v2/context/skills.ts"
 import { shortReason } from "#server/history/refused-file.ts"
 import type { makeSessionPublisher } from "#server/history/v2/announce.ts"
 import { SessionHistory } from "#server/history/v2/history.ts"
-import { messagesWithNewFiles, withoutRefusedFiles, withRefusal } from "#server/history/v2/refused-file.ts"
+import {
+  messagesWithNewFiles,
+  messagesWithPictures,
+  withoutRefusedFiles,
+  withRefusal
+} from "#server/history/v2/refused-file.ts"
 import { SessionStore } from "#server/history/v2/store.ts"
 import { LLM } from "#server/llm/llm.ts"
+import type { LLMRequest } from "#server/llm/model.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
 import { makePdfText } from "#server/session/pdf-text.ts"
@@ -25,6 +31,17 @@ import { readableBy, toLLMMessages } from "#server/session/v2/runner/message.ts"
 import { SessionRunnerModel } from "#server/session/v2/runner/model.ts"
 import { withPdfText } from "#server/session/v2/runner/pdf-text.ts"
 import { ToolRegistryV2 } from "#server/tool/v2/registry.ts"
+
+/** Returns a request without the files that the provider may have refused, or undefined if there are none. */
+type LeaveOutFiles = (reason: string) => Effect.Effect<RequestWithoutFiles | undefined>
+interface RequestWithoutFiles {
+  readonly request: LLMRequest
+  /** Whether the files that are left out would have been new to the model. */
+  readonly areNew: boolean
+  /** Keeps them out of later requests too. */
+  readonly store: Effect.Effect<unknown>
+  readonly leaveOutFiles: LeaveOutFiles
+}
 
 export const makePreparation = Effect.gen(function* () {
   const agents = yield* AgentV2
@@ -78,21 +95,25 @@ export const makePreparation = Effect.gen(function* () {
       http: agent.info?.request
     })
 
-    /**
-     * Returns the request without the files that are new to the model, or undefined if there are none. The event keeps
-     * them out of later requests too.
-     */
-    const withoutNewFiles = Effect.fnUntraced(function* (reason: string) {
-      const messageIDs = messagesWithNewFiles(sentMessages, reader)
-      if (messageIDs.length === 0) return undefined
-      const refusal = { messageIDs, model: modelRef, reason: shortReason(reason) }
-      const marked = sentMessages.map((message) =>
-        messageIDs.includes(message.id) ? withRefusal(message, refusal) : message
-      )
-      const store = announce(SessionEvent.FilesRefused, refusal)
-      return { request: { ...request, messages: yield* convert(marked) }, store }
-    })
-    return { agent, info, modelRef, messages, toolSet, request, withoutNewFiles }
+    /** Leaves out the new files first, and if there are none, the earlier pictures. */
+    const leaveOutFilesIn = (history: readonly SessionMessage[]): LeaveOutFiles =>
+      Effect.fnUntraced(function* (reason) {
+        const newFiles = messagesWithNewFiles(history, reader)
+        const messageIDs = (newFiles.length > 0 ? newFiles : messagesWithPictures(history, reader)).map(({ id }) => id)
+        if (messageIDs.length === 0) return undefined
+        const refusal = { messageIDs, model: modelRef, reason: shortReason(reason) }
+        const marked = history.map((message) =>
+          messageIDs.includes(message.id) ? withRefusal(message, refusal) : message
+        )
+        return {
+          request: { ...request, messages: yield* convert(marked) },
+          areNew: newFiles.length > 0,
+          store: announce(SessionEvent.FilesRefused, refusal),
+          leaveOutFiles: leaveOutFilesIn(marked)
+        }
+      })
+    const leaveOutFiles = leaveOutFilesIn(sentMessages)
+    return { agent, info, modelRef, messages, toolSet, request, leaveOutFiles }
   })
 })
 

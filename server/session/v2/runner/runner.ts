@@ -31,7 +31,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { isRemark, maxFailedSteps, onlyFailuresError, tooLongError } from "#server/session/loop/progress.ts"
-import { mayConcernFile, policy } from "#server/session/retry.ts"
+import { mayConcernFile, mentionsFile, policy } from "#server/session/retry.ts"
 import { afterEarlierEdits } from "#server/session/tool/order.ts"
 import { makeAttachedTexts } from "#server/session/v2/attached-texts.ts"
 import { makeCompaction } from "#server/session/v2/compaction.ts"
@@ -214,7 +214,7 @@ function* make() {
     { step, mayCompact }: StepOptions
   ): Effect.fn.Return<Outcome, Error> {
     const { id: sessionID } = session
-    const { agent, info, modelRef, messages, toolSet, request, withoutNewFiles } = yield* prepare(session, announce)
+    const { agent, info, modelRef, messages, toolSet, request, leaveOutFiles } = yield* prepare(session, announce)
     if (mayCompact && (yield* compaction.compactIfNeeded({ sessionID, announce, request, info, messages }))) {
       return compactedAfter(messages)
     }
@@ -244,14 +244,27 @@ function* make() {
         },
         changes: files.changes
       })
-    /** A refusal may be about a new file. Only if the model answers without it, the file was the reason. */
-    const leaveOutFiles = Effect.fnUntraced(function* (failure: AnswerFailed) {
-      const { error, storeFailure } = failure
-      const isAboutFile = storeFailure !== undefined && mayConcernFile(error) && "message" in error.data
-      const withoutFiles = isAboutFile ? yield* withoutNewFiles(`${error.data.message}`) : undefined
-      return yield* withoutFiles === undefined ? failure : Effect.tap(attempt(withoutFiles.request), withoutFiles.store)
-    })
-    const result = yield* Effect.result(Effect.catch(attempt(request), leaveOutFiles))
+    /** A refusal may be about a file. Only if the model answers without it, the file was the reason. */
+    const attemptOrLeaveOutFiles = (
+      request: LLMRequest,
+      leaveOut: typeof leaveOutFiles,
+      isRepetition = false
+    ): ReturnType<typeof attempt> =>
+      Effect.catch(attempt(request), (failure) =>
+        Effect.gen(function* () {
+          const { error, storeFailure } = failure
+          const isAboutFile = storeFailure !== undefined && mayConcernFile(error) && "message" in error.data
+          const rest = isAboutFile ? yield* leaveOut(`${error.data.message}`) : undefined
+          // A summary makes room without the loss of earlier files.
+          const canSummarise = ContextOverflowError.isInstance(error) && rest?.areNew === false
+          if (rest === undefined || canSummarise) return yield* failure
+          // Some relays refuse a request now and then. That must not cost any files.
+          const isCertain = isRepetition || (rest.areNew && mentionsFile(error))
+          if (!isCertain) return yield* attemptOrLeaveOutFiles(request, leaveOut, true)
+          return yield* Effect.tap(attemptOrLeaveOutFiles(rest.request, rest.leaveOutFiles, isRepetition), rest.store)
+        })
+      )
+    const result = yield* Effect.result(attemptOrLeaveOutFiles(request, leaveOutFiles))
     if (Result.isSuccess(result)) {
       if (isLast) return "answered"
       const newest = (yield* store.message(assistantMessageID))?.message

@@ -95,7 +95,10 @@ const start = Effect.fnUntraced(function* (environment: Readonly<Record<string, 
   symlinkSync(join(root, "家"), join(server.project, "链接"))
   const happened = () => [
     ...readdirSync(marks).filter((name) => name !== "shell.sh"),
-    ...[...elsewhere.requests, ...elsewhere.titles].map(({ url }) => url)
+    ...[...elsewhere.requests, ...elsewhere.titles, ...elsewhere.listRequests]
+      .map(({ url }) => url)
+      // The user's own provider is asked for its models.
+      .filter((url) => url !== "/second/models")
   ]
   return { model, server, happened }
 })

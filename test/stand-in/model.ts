@@ -72,6 +72,8 @@ export interface ScriptedModel {
   readonly forget: () => void
   readonly requests: readonly ModelRequest[]
   readonly titles: readonly ModelRequest[]
+  /** The agent server asks for a list of models, which this server doesn't have. */
+  readonly listRequests: readonly ModelRequest[]
   /** Waits for the request with this index, counted from 0. */
   readonly request: (index: number) => Effect.Effect<ModelRequest>
   title: Reply | ((request: ModelRequest) => Reply)
@@ -89,9 +91,14 @@ export async function openModel() {
   const script: Reply[] = []
   const requests: ModelRequest[] = []
   const titles: ModelRequest[] = []
+  const listRequests: ModelRequest[] = []
   let arrived = Promise.withResolvers<void>()
 
   const nextReply = (request: ModelRequest) => {
+    if (request.url.endsWith("/models")) {
+      listRequests.push(request)
+      return { status: 404 }
+    }
     if (JSON.stringify(request.body).includes("Generate a title for this conversation")) {
       titles.push(request)
       return typeof model.title === "function" ? model.title(request) : model.title
@@ -102,8 +109,6 @@ export async function openModel() {
     return script.shift() ?? model.otherwise(request)
   }
   const server = createServer(async (incoming, response) => {
-    // The agent server asks for a list of models, which this one doesn't have.
-    if (incoming.method === "GET") return void response.writeHead(404).end()
     const request = await receive(incoming, response)
     return answer(request, response, nextReply(request))
   })
@@ -131,9 +136,10 @@ export async function openModel() {
   const model: ScriptedModel = {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     say: (...replies) => void script.push(...replies),
-    forget: () => [script, requests, titles].forEach((list) => (list.length = 0)),
+    forget: () => [script, requests, titles, listRequests].forEach((list) => (list.length = 0)),
     requests,
     titles,
+    listRequests,
     request: (index) =>
       Effect.promise(async () => {
         while (requests.length <= index) await arrived.promise

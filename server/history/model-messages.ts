@@ -11,6 +11,7 @@ import { isNewer } from "#server/history/latest.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
 import { resultOf } from "#server/history/tool-result.ts"
+import { withoutRepetitions } from "#server/llm/repeated-text.ts"
 import { continuePrompt } from "#server/provider/message.ts"
 
 type UserParts = Exclude<UserContent, string>
@@ -101,9 +102,13 @@ function assistantContent(
   const results: ToolResultPart[] = []
   const media: UserParts = []
   const isSameModel = info.providerID === model.providerID && info.modelID === model.id
+  const failure: JsonRecord = info.error?.data ?? {}
   for (const part of parts) {
     if (part.type === "text" && isSent(part))
-      content.push({ ...textPart(part.text), ...(isSameModel && providerMetadataOf(part)) })
+      content.push({
+        ...textPart(withoutRepetitions(part.text, failure["message"])),
+        ...(isSameModel && providerMetadataOf(part))
+      })
     // Reasoning is sent back only to the model that wrote it, even without text, because its metadata may be required.
     if (
       part.type === "reasoning" &&

@@ -69,7 +69,7 @@ export const streamError = (module: string, message: string, cause?: unknown) =>
 /**
  * Whether a provider's error code means that sending the same request again would fail. Zhipu: 1301 content filter.
  * MiniMax: 1026 and 1027 content filter, 1004 and 2049 invalid key, 1008 and 2056 no balance left, 2013 invalid
- * request.
+ * request. "repetition" is our own, for an answer that Ollama has stopped.
  */
 export const isPermanentError = (code: string) =>
   /quota|invalid|not_included|authentication|permission|not_found|too_large|content_filter|inspection/i.test(code) ||

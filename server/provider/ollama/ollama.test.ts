@@ -158,6 +158,7 @@ it.each([
     () => lines(words, { error: "an error was encountered while running the model: unexpected EOF" }),
     /running the model.*"isRetryable":true/
   ],
+  ["an answer that breaks off", () => lines(words), /incomplete/],
   ["a word that is repeated until Ollama stops", () => lines(words, words), /again and again.*"isRetryable":false/]
 ])("reports %s as such", async (_, chat, reason) => {
   const failure = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat }).catch((error) => error)

@@ -1,4 +1,5 @@
 import { assert, it } from "@effect/vitest"
+import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { AssistantItem, AssistantMessage, SessionMessage } from "#common/records/v2/message.ts"
 import { emptyProvider } from "#common/records/v2/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
@@ -49,6 +50,13 @@ const cases: readonly [string, SessionMessage, readonly string[]][] = [
     "the reasoning of a failed answer isn't sent back",
     answer([thought("hm"), { type: "text", id: "t", text: "四", time }], { error: { type: "e", message: "" } }),
     ["assistant text:四"]
+  ],
+  [
+    "a passage is sent back only once that the model repeated until it was stopped",
+    answer([{ type: "text", id: "t", text: `一，${"二。三。".repeat(2000)}二`, time }], {
+      error: { type: "e", message: turnEnds.repeatedText }
+    }),
+    ["assistant text:一，二。三。"]
   ],
   [
     "reasoning is sent to another model as text",

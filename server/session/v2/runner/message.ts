@@ -15,6 +15,7 @@ import {
   ToolCallPart,
   ToolResultPart
 } from "#server/llm/message.ts"
+import { withoutRepetitions } from "#server/llm/repeated-text.ts"
 import { type ProviderMetadata, type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { continuePrompt, mimeToModality, unreadableFileNote } from "#server/provider/message.ts"
 import { canReadImages } from "#server/provider/model/family.ts"
@@ -116,12 +117,15 @@ ${recent}
 function assistantMessages(message: AssistantMessage, model: Reader): readonly Message[] {
   const isSameModel = message.model.providerID === model.providerID && message.model.id === model.id
   const isReused = isSameModel && message.error === undefined
+  const failure = message.error?.message
   const reusedMetadata = (metadata: ProviderMetadata | undefined) =>
     isReused && metadata !== undefined ? { providerMetadata: metadata } : {}
 
   const content = message.content.flatMap((item): readonly ContentPart[] => {
     if (item.type === "text")
-      return item.text === "" ? [] : [{ ...textPart(item.text), ...reusedMetadata(item.providerMetadata) }]
+      return item.text === ""
+        ? []
+        : [{ ...textPart(withoutRepetitions(item.text, failure)), ...reusedMetadata(item.providerMetadata) }]
     if (item.type === "reasoning") {
       const { text } = item
       // The next attempt begins anew.

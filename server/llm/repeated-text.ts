@@ -5,8 +5,8 @@ import { Effect, Stream } from "effect"
 import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 
-/** In bytes: about 2,000 tokens in any language. An empty table is hardly ever that long. */
-const watchedLength = 8000
+/** In bytes: about 4,000 tokens in any language. A greeting that the user wants to have a thousand times is shorter. */
+const watchedLength = 16_000
 const maxPassageLength = watchedLength / 10
 
 export const stopRepeatedText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
@@ -23,6 +23,21 @@ export const stopRepeatedText = <E, R>(answer: Stream.Stream<LLMEvent, E, R>) =>
       return isRepeatedText(end) ? Effect.fail(new Error(turnEnds.repeatedText)) : Effect.void
     })
   })
+
+/**
+ * If the answer was stopped for its repetitions, returns its text with only one of them. A model that reads them all
+ * would go on with the next.
+ */
+export function withoutRepetitions(text: string, failure: unknown) {
+  if (failure !== turnEnds.repeatedText) return text
+  const end = text.slice(-maxPassageLength)
+  const sameBefore = text.slice(0, -1).lastIndexOf(end)
+  if (sameBefore < 0) return text
+  const passageLength = text.length - end.length - sameBefore
+  let length = text.length
+  while (length > passageLength && text[length - 1] === text[length - 1 - passageLength]) length--
+  return text.slice(0, length)
+}
 
 /** Whether the whole text is one passage, at least ten times. */
 function isRepeatedText(text: string) {

@@ -44,6 +44,15 @@ it.each([
   assert.deepStrictEqual(requests, [request, accepted, accepted])
 })
 
+it("allows long answers again when a relay's small balance may have grown", async () => {
+  const refusal = "预扣费额度失败, 用户剩余额度: ＄0.05, 需要预扣费额度: ＄0.1"
+  const { requests, send } = serviceThatWants(asked(), refusal)
+  const long = { ...asked(), max_tokens: 32_000 }
+  const body = bodyOf(long)
+  for (const _ of [1, 2]) assert.isTrue((await withCorrections(send)("http://relay.test", { body })).ok)
+  assert.deepStrictEqual(requests, [long, asked(), long, asked()])
+})
+
 it.each([
   ["has nothing to correct", asked({ reasoning_content: "hm" }), passBack, 1],
   ["isn't about a field", asked({}), "Content Exists Risk", 1],

@@ -10,11 +10,15 @@ interface Correction {
   readonly refusal: RegExp
   /** Returns undefined if there is nothing to correct. */
   readonly apply: (request: JsonRecord) => JsonRecord | undefined
+  /** Later requests are sent as they are, because the reason may be gone by then. */
+  readonly isTemporary?: true
 }
 
 const corrections: readonly Correction[] = [
   // OpenRouter refuses a request if the balance doesn't cover the longest answer that the model allows.
   { refusal: /fewer max_tokens/i, apply: withAnswerLimit },
+  // So do many Chinese relays, for the longest answer that we allow. Without a limit, they reserve little.
+  { refusal: /预扣费额度失败|pre_consume_token_quota_failed/, apply: withoutAnswerLimit, isTemporary: true },
   // Some services allow shorter answers than we request, or don't know the field. Without it, they set the limit.
   { refusal: /(?<!fewer )max_\w*tokens/i, apply: withoutAnswerLimit },
   // OpenAI summarises reasoning only for organizations that have proved their identity.
@@ -34,7 +38,7 @@ export const withCorrections =
     const written = init?.body
     if (typeof written !== "string") return send(input, init)
     const key = `${input} ${/"model":"[^"]*"/.exec(written)?.[0]}`
-    const known = helpfulCorrections.get(key) ?? []
+    const known = helpfulCorrections.get(key)?.filter(({ isTemporary }) => !isTemporary) ?? []
     let applied = known
     for (;;) {
       const body = applied.reduce(correct, written)

@@ -7,7 +7,9 @@ const text = Schema.String
 export const DiscoveryInput = Schema.Struct({
   baseURL: text,
   apiKey: text,
-  headers: Schema.Record(text, text)
+  headers: Schema.Record(text, text),
+  /** The provider whose stored key is used. Pages don't know the key. */
+  keyOf: Schema.optionalKey(text)
 }).annotate({ identifier: "ModelDiscoveryInput" })
 export type DiscoveryInput = typeof DiscoveryInput.Type
 

@@ -10,6 +10,16 @@ const verify =
 const passBack = "The `reasoning_content` in the thinking mode must be passed back to the API."
 const isMissing = "thinking is enabled but reasoning_content is missing in assistant tool call message at index 1"
 const otherAccount = "The encrypted content gAAA could not be verified. Reason: organization_id did not match."
+const unsigned = "Gemini models require OpenRouter reasoning details to be preserved in each request."
+const calls = { tool_calls: [{ id: "c1" }] }
+const signed = { ...calls, reasoning_details: [{ type: "reasoning.encrypted", data: "s1" }] }
+const placeholder = {
+  type: "reasoning.encrypted",
+  data: "skip_thought_signature_validator",
+  format: "google-gemini-v1",
+  id: "c1",
+  index: 0
+}
 const question = { role: "user", content: "reasoning_content?" }
 const asked = (...answers: readonly object[]) => ({
   messages: [question, ...answers.map((answer) => ({ role: "assistant", content: "好", ...answer }))]
@@ -36,12 +46,22 @@ it.each([
   [verify, { reasoning: { effort: "low", summary: "auto" } }, { reasoning: { effort: "low" } }],
   [passBack, asked({ reasoning_content: "hm" }, {}), asked({ reasoning_content: "hm" }, { reasoning_content: " " })],
   [isMissing, asked({ reasoning_content: "" }), asked({ reasoning_content: " " })],
+  [unsigned, asked(calls, signed, {}), asked({ ...calls, reasoning_details: [placeholder] }, signed, {})],
   [otherAccount, { input: [question, { type: "reasoning", encrypted_content: "e1" }] }, { input: [question] }]
 ])("corrects a request after the refusal %j, and later ones at once", async (refusal, request, accepted) => {
   const { requests, send } = serviceThatWants(accepted, refusal)
   const body = bodyOf(request)
   for (const _ of [1, 2]) assert.isTrue((await withCorrections(send)("http://lab.test", { body })).ok)
   assert.deepStrictEqual(requests, [request, accepted, accepted])
+})
+
+it("allows long answers again when a relay's small balance may have grown", async () => {
+  const refusal = "预扣费额度失败, 用户剩余额度: ＄0.05, 需要预扣费额度: ＄0.1"
+  const { requests, send } = serviceThatWants(asked(), refusal)
+  const long = { ...asked(), max_tokens: 32_000 }
+  const body = bodyOf(long)
+  for (const _ of [1, 2]) assert.isTrue((await withCorrections(send)("http://relay.test", { body })).ok)
+  assert.deepStrictEqual(requests, [long, asked(), long, asked()])
 })
 
 it.each([

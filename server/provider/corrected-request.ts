@@ -1,7 +1,7 @@
 // Some services refuse a request because of a single field. It is then corrected and repeated, and later requests are
 // corrected at once. Which models and accounts are concerned changes too often for a list of names.
 
-import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { isRecord, type JsonRecord, listOf, parseJson, recordOf } from "#common/json.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
 import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
@@ -10,17 +10,23 @@ interface Correction {
   readonly refusal: RegExp
   /** Returns undefined if there is nothing to correct. */
   readonly apply: (request: JsonRecord) => JsonRecord | undefined
+  /** Later requests are sent as they are, because the reason may be gone by then. */
+  readonly isTemporary?: true
 }
 
 const corrections: readonly Correction[] = [
   // OpenRouter refuses a request if the balance doesn't cover the longest answer that the model allows.
   { refusal: /fewer max_tokens/i, apply: withAnswerLimit },
+  // So do many Chinese relays, for the longest answer that we allow. Without a limit, they reserve little.
+  { refusal: /预扣费额度失败|pre_consume_token_quota_failed/, apply: withoutAnswerLimit, isTemporary: true },
   // Some services allow shorter answers than we request, or don't know the field. Without it, they set the limit.
   { refusal: /(?<!fewer )max_\w*tokens/i, apply: withoutAnswerLimit },
   // OpenAI summarises reasoning only for organizations that have proved their identity.
   { refusal: /reasoning[._ ]summar/i, apply: withoutReasoningSummary },
   // Reasoning models expect the field in every earlier answer, also if the model hadn't reasoned or was another one.
   { refusal: /reasoning_content/i, apply: withReasoningField },
+  // Gemini signs its thoughts. Calls of other models, and those that earlier versions have stored, have no signature.
+  { refusal: /OpenRouter reasoning details/i, apply: withPlaceholderSignatures },
   // OpenAI encrypts thoughts for one account. A new key leads to another, and some gateways take turns with theirs.
   { refusal: /encrypted[ _]content/i, apply: withoutEarlierThoughts }
 ]
@@ -34,7 +40,7 @@ export const withCorrections =
     const written = init?.body
     if (typeof written !== "string") return send(input, init)
     const key = `${input} ${/"model":"[^"]*"/.exec(written)?.[0]}`
-    const known = helpfulCorrections.get(key) ?? []
+    const known = helpfulCorrections.get(key)?.filter(({ isTemporary }) => !isTemporary) ?? []
     let applied = known
     for (;;) {
       const body = applied.reduce(correct, written)
@@ -85,6 +91,27 @@ function withReasoningField(request: JsonRecord) {
 
 const lacksReasoning = (message: unknown): message is JsonRecord =>
   isRecord(message) && message["role"] === "assistant" && !message["reasoning_content"]
+
+function withPlaceholderSignatures(request: JsonRecord) {
+  const messages = listOf(request["messages"]).map(recordOf)
+  if (!messages.some(lacksSignature)) return undefined
+  return { ...request, messages: messages.map((one) => (lacksSignature(one) ? withPlaceholders(one) : one)) }
+}
+
+const lacksSignature = ({ tool_calls: calls, reasoning_details: details }: JsonRecord) =>
+  listOf(calls).length > 0 && listOf(details).length === 0
+
+/** Google names this value for calls that its models haven't made. */
+const withPlaceholders = (message: JsonRecord) => ({
+  ...message,
+  reasoning_details: listOf(message["tool_calls"]).map((call, index) => ({
+    type: "reasoning.encrypted",
+    data: "skip_thought_signature_validator",
+    format: "google-gemini-v1",
+    id: recordOf(call)["id"],
+    index
+  }))
+})
 
 function withoutEarlierThoughts(request: JsonRecord) {
   const { input } = request

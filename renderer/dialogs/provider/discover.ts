@@ -24,8 +24,9 @@ export async function discoverModels({ client }: ServerSDK, input: DiscoveryInpu
 }
 
 /** Whether the request contains credentials. A public catalog is asked without any. */
-export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput) {
-  return !publicCatalog(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
+export function carriesCredentials({ baseURL, apiKey, headers, keyOf }: DiscoveryInput) {
+  const hasCredentials = parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0
+  return !publicCatalog(baseURL) && (hasCredentials || keyOf !== undefined)
 }
 
 /** Whether the credentials were rejected. A service may answer 403 to a key that it accepts for chats. */

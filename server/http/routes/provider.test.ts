@@ -169,6 +169,28 @@ it.live("names the variable of a missing key, and hides the values of others", (
   })
 )
 
+it.live("lists the models of an edited provider with its stored key, but sends that to no other origin", () =>
+  Effect.gen(function* () {
+    const keys: unknown[] = []
+    const service = createServer(({ headers }, response) => {
+      keys.push(headers["authorization"])
+      response.end(JSON.stringify({ data: [] }))
+    }).listen(0, "127.0.0.1")
+    yield* Effect.addFinalizer(() => Effect.sync(() => service.close()))
+    yield* Effect.promise(() => once(service, "listening"))
+    const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+    const server = yield* startServer({ model: address })
+    yield* Effect.promise(async () => {
+      for (const [keyOf, baseURL] of Object.entries({ lab: `${address}/v1`, other: "http://127.0.0.1:9/v1" })) {
+        await server.request("PUT", `/auth/${keyOf}`, { type: "api", key: "s3cr3t" })
+        await server.request("PATCH", "/global/config", { provider: { [keyOf]: { options: { baseURL } } } })
+        await server.request("POST", "/provider/models", { baseURL: `${address}/v2`, apiKey: "", headers: {}, keyOf })
+      }
+    })
+    assert.deepStrictEqual(keys, ["Bearer s3cr3t", undefined])
+  })
+)
+
 it.live("lists the models of a service for a page, without passing the key on or writing it to the log", () =>
   Effect.gen(function* () {
     const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []

@@ -3,6 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { parseBaseURL } from "#common/provider/provider-address.ts"
 import { DiscoveryInput, DiscoveryResult } from "#common/records/model-discovery.ts"
 import {
   ProviderAuthFailure,
@@ -99,8 +100,23 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "pr
     .handle("auth", () => methods())
     .handleRaw("authorize", ({ params }) => authorize(params.providerID))
     .handle("callback", ({ params, payload }) => callback(params.providerID, payload))
-    .handle("models", ({ payload }) => ModelLists.use((lists) => lists.fetch(payload)))
+    .handle("models", ({ payload }) => listModels(payload))
 )
+
+const listModels = Effect.fn("ProviderHttpApi.models")(function* ({ keyOf, ...input }: DiscoveryInput) {
+  const apiKey = keyOf === undefined ? input.apiKey : yield* storedKey(keyOf, input.baseURL)
+  return yield* ModelLists.use((lists) => lists.fetch({ ...input, apiKey }))
+})
+
+/** Returns an empty text if there is no key, or if it is meant for another origin. */
+const storedKey = Effect.fnUntraced(function* (providerID: string, baseURL: string) {
+  const { provider } = yield* Config.use((config) => config.getGlobal())
+  const { options } = provider?.[providerID] ?? {}
+  const origin = parseBaseURL(options?.baseURL ?? "")?.origin
+  if (origin === undefined || origin !== parseBaseURL(baseURL)?.origin) return ""
+  const credential = yield* Auth.use((auth) => auth.get(providerID))
+  return options?.apiKey ?? (credential?.type === "api" ? credential.key : "")
+})
 
 const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {
   const providers = yield* Provider

@@ -108,7 +108,9 @@ export function createCustomProvider(initialPreset: Preset | undefined, edited?:
   async function fetchModels() {
     const { errors, values } = validateCustomProviderHeaders(form.headers, t)
     showRowErrors("headers", errors)
-    if (values) return discovery.load({ baseURL: form.baseURL, apiKey: form.apiKey, headers: values })
+    const keyOf = keepsKey() ? edited?.providerID : undefined
+    if (values)
+      return discovery.load({ baseURL: form.baseURL, apiKey: form.apiKey, headers: values, ...(keyOf && { keyOf }) })
     showToast({ title: t("provider.custom.discovery.invalidHeaders") })
     return false
   }

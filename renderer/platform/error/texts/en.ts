@@ -19,7 +19,7 @@ const texts = {
   "error.page.server.description":
     "Your conversations and files were left as they are. If a restart doesn’t help, the details below tell why.",
   "error.page.server.noLocks":
-    "The disk with your conversations doesn't support file locks, like some network drives. Start Quorvel with --user-data-dir=FOLDER, and name a folder on a disk of this computer.",
+    "The disk with your conversations doesn’t support file locks, like some network drives. Start Quorvel with --user-data-dir=FOLDER, and name a folder on a disk of this computer.",
   "error.page.details": "Details of the error",
   "error.page.action.reload": "Reload",
   "error.page.action.restart": "Restart the app",

@@ -9,6 +9,8 @@ import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
 /** Room for the request that asks for a summary. */
 const compactionBuffer = 20_000
+/** In tokens. The instructions and tools take more than half of a shorter window. */
+export const minWindow = 16_384
 
 interface WindowInput {
   readonly cfg: Pick<ConfigInfo, "compaction">
@@ -16,11 +18,16 @@ interface WindowInput {
   readonly outputTokenMax: number | undefined
 }
 
-/** Whether the tokens of a step leave no room for the next one. */
+/**
+ * Whether the tokens of a step leave no room for the next one. In a short window, hardly anything could be summarised
+ * before the model itself says that it is full.
+ */
 export function isOverflow({ tokens, ...window }: WindowInput & { readonly tokens: TokenUsage }) {
-  if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
+  const { context, input: maxInput = context } = window.model.limit
+  if (window.cfg.compaction?.auto === false || context === 0) return false
   const { input, output, reasoning, cache } = tokens
-  return input + output + reasoning + cache.read + cache.write >= usable(window)
+  const used = input + output + reasoning + cache.read + cache.write
+  return used >= Math.max(usable(window), Math.min(maxInput, minWindow))
 }
 
 /** Returns the number of tokens, or 0 if the model's window is unknown. */

@@ -120,7 +120,7 @@ it.live("a conversation that exceeds the context window is summarised, and its o
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
-    model.say(["First answer.", { usage: { input: 8000, output: 100 } }], "Summary: herons.", "Second answer.")
+    model.say(["First answer.", { usage: { input: 7000, output: 100 } }], "Summary: herons.", "Second answer.")
     yield* Effect.promise(async () => {
       const session = await server.session()
       await server.prompt(session, `All about herons. ${"鹭".repeat(5000)}`)

@@ -19,9 +19,9 @@ it.each([
 it.each([
   [{ context: 200_000, output: 32_000 }, 168_000],
   [{ context: 32_768, output: 0 }, 24_576],
-  [{ context: 16_384, output: 8000 }, 16_384],
-  [{ context: 10_240, output: 0 }, 10_240],
-  [{ context: 200_000, input: 12_000, output: 8000 }, 12_000]
+  [{ context: 16_384, output: 8000 }, 12_288],
+  [{ context: 16_384, output: 0 }, 16_384],
+  [{ context: 10_240, output: 0 }, 10_240]
 ])("asks for a summary in a window of %j once %i tokens are used", (limit, full) => {
   const isFull = (input: number) =>
     isOverflow({ cfg: {}, model: { limit }, outputTokenMax: undefined, tokens: { ...EmptyTokens, input } })

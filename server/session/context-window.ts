@@ -18,16 +18,16 @@ interface WindowInput {
   readonly outputTokenMax: number | undefined
 }
 
-/**
- * Whether the tokens of a step leave no room for the next one. In a short window, hardly anything could be summarised
- * before the model itself says that it is full.
- */
+/** Whether the tokens of a step leave no room for the next one. */
 export function isOverflow({ tokens, ...window }: WindowInput & { readonly tokens: TokenUsage }) {
-  const { context, input: maxInput = context } = window.model.limit
+  const { context, output: maxOutput } = window.model.limit
   if (window.cfg.compaction?.auto === false || context === 0) return false
   const { input, output, reasoning, cache } = tokens
   const used = input + output + reasoning + cache.read + cache.write
-  return used >= Math.max(usable(window), Math.min(maxInput, minWindow))
+  const room = usable(window)
+  // The instructions take most of a short window, so a summary would hardly free anything. A server that needs no room
+  // reserved for the answer says itself when it is full.
+  return used >= (maxOutput > 0 ? room : Math.max(room, Math.min(context, minWindow)))
 }
 
 /** Returns the number of tokens, or 0 if the model's window is unknown. */

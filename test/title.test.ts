@@ -15,10 +15,13 @@ it.live("a model is asked again for the title of a conversation, but not at ever
       model.title = { status: 400 }
       await server.prompt(session, "白鹭在哪里过冬？")
       await until(() => model.titles.length === 1)
+      await server.request("POST", `/session/${session.id}/summarize`, { providerID: "scripted", modelID: "m1" })
+      await until(() => model.titles.length === 2)
       model.title = "白鹭过冬"
       await server.prompt(session, "什么时候回来？")
       await until(async () => (await server.request<Session>("GET", `/session/${session.id}`)).title === "白鹭过冬")
       assert.include(JSON.stringify(model.titles[1]!.body.messages), "在哪里过冬")
+      assert.notInclude(JSON.stringify(model.titles[2]!.body.messages), "system-reminder")
 
       model.forget()
       model.title = []

@@ -9,6 +9,8 @@ import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
 /** Room for the request that asks for a summary. */
 const compactionBuffer = 20_000
+/** In tokens. The instructions and tools take more than half of a shorter window. */
+export const minWindow = 16_384
 
 interface WindowInput {
   readonly cfg: Pick<ConfigInfo, "compaction">
@@ -18,19 +20,22 @@ interface WindowInput {
 
 /** Whether the tokens of a step leave no room for the next one. */
 export function isOverflow({ tokens, ...window }: WindowInput & { readonly tokens: TokenUsage }) {
-  if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
+  const { context, output: maxOutput } = window.model.limit
+  if (window.cfg.compaction?.auto === false || context === 0) return false
   const { input, output, reasoning, cache } = tokens
-  return input + output + reasoning + cache.read + cache.write >= usable(window)
+  const used = input + output + reasoning + cache.read + cache.write
+  const room = usable(window)
+  // The instructions take most of a short window, so a summary would hardly free anything. A server that needs no room
+  // reserved for the answer says itself when it is full.
+  return used >= (maxOutput > 0 ? room : Math.max(room, Math.min(context, minWindow)))
 }
 
 /** Returns the number of tokens, or 0 if the model's window is unknown. */
 export function usable({ cfg, model, outputTokenMax }: WindowInput) {
-  const { context, input, output: limit } = model.limit
+  const { context, input } = model.limit
   if (context === 0) return 0
   const output = maxOutputTokens(model, outputTokenMax)
-  // Without a limit, an answer may take all that is left. The instructions fill most of a small window.
-  const reserved = limit > 0 ? output : Math.min(output, Math.floor(context / 8))
-  if (input === undefined) return Math.max(0, context - reserved)
+  if (input === undefined) return Math.max(0, context - output)
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(compactionBuffer, output)))
 }
 

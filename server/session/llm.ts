@@ -4,7 +4,6 @@ import { basename } from "node:path"
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { turnEnds } from "#common/phrases/turn-end.ts"
 import type { AgentInfo } from "#common/records/agent.ts"
 import type { UserMessage } from "#common/records/message.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
@@ -35,8 +34,6 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
-import { estimateTokens } from "#server/session/compaction/select.ts"
-import { usable } from "#server/session/context-window.ts"
 import { outputLimitFor } from "#server/session/output-limit.ts"
 import { makePdfComments, makePdfText, withPdfText } from "#server/session/pdf-text.ts"
 import { Permission } from "#server/session/permission.ts"
@@ -176,7 +173,6 @@ function* make() {
       }),
       isCached
     }
-    if (lacksRoom(call, outputTokenMax)) return yield* Effect.fail(new Error(turnEnds.windowTooSmall))
     const answerEvents = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
     const allEvents = inTurn(answerEvents, connection.access.baseURL ?? "", input.announceWait)
     const events = Object.keys(input.tools).length === 0 ? withoutCalls(allEvents) : allEvents
@@ -229,13 +225,6 @@ function* make() {
         )
       )
   })
-}
-
-/** Whether the instructions and tools alone fill the model's window, so that no summary of the conversation would help. */
-function lacksRoom({ model, messages, tools }: ModelCall, outputTokenMax: number | undefined) {
-  const room = usable({ cfg: {}, model, outputTokenMax })
-  const instructions = messages.filter(({ role }) => role === "system")
-  return room > 0 && estimateTokens(JSON.stringify([instructions, tools])) > room
 }
 
 /** Retries a request only before its first event, because events can't be taken back. */

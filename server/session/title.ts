@@ -10,6 +10,7 @@ import { isDefaultTitle } from "#server/history/title.ts"
 import { fromProviderError } from "#server/llm/call-error.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { isSummaryRequest } from "#server/session/compaction/select.ts"
 import { SessionLLM } from "#server/session/llm.ts"
 
 /** Some models never give a title. They are asked again until they have answered this many messages. */
@@ -35,11 +36,10 @@ export const makeTitle = Effect.gen(function* () {
     const agentModel = agent.model && (yield* providers.getModel(agent.model.providerID, agent.model.modelID))
     const model =
       agentModel ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
-    const context = [...history.slice(0, history.indexOf(first)), withoutFileTexts(first)]
     // `toModelMessages` leaves out the prompt of a subtask, which tells what the conversation is about.
     const promptMessages = first.parts.some((part) => part.type === "subtask")
       ? [{ role: "user" as const, content: first.parts.flatMap(textOfPart).join("\n") }]
-      : toModelMessages(context, model)
+      : toModelMessages([withoutFileTexts(first)], model)
     const answer = llm.stream({
       agent,
       user: first.info,
@@ -68,7 +68,9 @@ function withoutFileTexts(message: StoredMessage) {
 }
 
 const isWrittenByUser = (message: StoredMessage): message is StoredMessage<UserMessage> =>
-  message.info.role === "user" && message.parts.some((part) => part.type !== "text" || part.synthetic !== true)
+  message.info.role === "user" &&
+  !isSummaryRequest(message) &&
+  message.parts.some((part) => part.type !== "text" || part.synthetic !== true)
 
 const countAnswered = (history: readonly StoredMessage[]) =>
   new Set(history.flatMap(({ info }) => (info.role === "assistant" && info.finish !== undefined ? info.parentID : [])))

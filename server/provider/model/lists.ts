@@ -81,11 +81,12 @@ function* make() {
   })
 
   const fetch = Effect.fn("ModelLists.fetch")(function* (input: DiscoveryInput) {
+    const askedAt = yield* Clock.currentTimeMillis
     const result = yield* Effect.promise((signal) => fetchCustomProviderModels(input, fetchWithoutTimeout, signal))
     if ("error" in result) return result
     const list = yield* add(input.baseURL, result.models)
     yield* Effect.ignore(fs.writeWithDirs(fileOf(input.baseURL)!, JSON.stringify(list)), { log: "Warn" })
-    nextRequests.set(keyOf(input), (yield* Clock.currentTimeMillis) + pauseMs(input))
+    nextRequests.set(keyOf(input), askedAt + pauseMs(input))
     return result
   })
 

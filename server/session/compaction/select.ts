@@ -20,8 +20,8 @@ interface Selection {
  * models count every digit, so that a table of numbers has three times as many tokens as prose of its length.
  */
 export function estimateTokens(text: string) {
-  const digits = text.match(/\d/g)?.length ?? 0
-  return Math.ceil((Buffer.byteLength(text) - digits) / 4) + digits
+  const rest = text.replace(/\d/g, "")
+  return Math.ceil(Buffer.byteLength(rest) / 4) + text.length - rest.length
 }
 
 /** Roughly what providers count for a picture or a page. */

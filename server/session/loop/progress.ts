@@ -11,6 +11,7 @@ import {
 import { NamedError } from "#common/records/named-error.ts"
 import { lacksRecord } from "#server/session/changes/step-record.ts"
 import { canShorten, estimateMessages, estimateTokens } from "#server/session/compaction/select.ts"
+import { minWindow } from "#server/session/context-window.ts"
 import { isFinal } from "#server/session/loop/final-answer.ts"
 import type { Outcome, StepProcessor } from "#server/session/processor.ts"
 import { hasSucceeded } from "#server/session/tool/repeated-failure.ts"
@@ -45,8 +46,6 @@ interface StepEnd {
 }
 
 export const maxFailedSteps = 20
-/** In tokens. The instructions and tools take more than half of a shorter window. */
-const minWindow = 16_384
 
 export const noProgressYet: Progress = {
   overflows: 0,

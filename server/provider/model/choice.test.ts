@@ -81,6 +81,14 @@ it.each([
   assert.strictEqual(first?.id, wanted)
 })
 
+it("prefers no model for its sight if the service has names of its own, because it may be dearer", () => {
+  const { standard, expert } = providerOf("lab", {
+    expert: { modalities: { input: ["text", "image"], output: ["text"] } },
+    standard: { modalities: { input: ["text"], output: ["text"] } }
+  }).models
+  assert.deepStrictEqual(sort([expert!, standard!]), [standard, expert])
+})
+
 it("puts models last that can't use tools", () => {
   const { qwen9, plain } = providerOf("lab", { qwen9: {}, plain: {} }).models
   const withoutTools = { ...qwen9!, capabilities: { ...qwen9!.capabilities, lacksTools: true } }

@@ -12,16 +12,21 @@ const familyNames =
 const families = familyNames.split(" ")
 const familyOf = (name: string) => families.findIndex((family) => name.includes(family))
 
+type Merit = (name: string, model: ProviderModel) => number | boolean
+
 /**
  * What speaks for a model as the default, the most important first. The higher number wins. Names are read only for what
  * those of later models will tell as well.
  */
-const merits: readonly ((name: string, model: ProviderModel) => number | boolean)[] = [
+const merits: readonly Merit[] = [
   (name, { capabilities }) => !capabilities.lacksTools && !otherUse.test(name),
   // Not everybody can use these: Ollama wants an account for its cloud, SiliconFlow a paid balance.
   (name) => !/[:-]cloud$|^pro\//.test(name),
   (name) => familyOf(name) >= 0,
-  sizeClass,
+  sizeClass
+]
+/** Only among models of known families. A gateway with names of its own may charge more for a model that sees pictures. */
+const meritsInFamilies: readonly Merit[] = [
   // A service's newer models can see pictures.
   (_, { capabilities }) => capabilities.input.image,
   familyOf,
@@ -36,12 +41,18 @@ const merits: readonly ((name: string, model: ProviderModel) => number | boolean
 /** Sorts the models, with the best default first. */
 export const sort = (models: readonly ProviderModel[]) =>
   models
-    .map((model) => ({ model, values: merits.map((merit) => Number(merit(model.id.toLowerCase(), model))) }))
+    .map((model) => ({ model, values: meritsOf(model) }))
     .toSorted((one, other) => {
-      const decisive = merits.findIndex((_, index) => one.values[index] !== other.values[index])
+      const decisive = one.values.findIndex((value, index) => value !== other.values[index])
       return decisive < 0 ? descending(one.model.id, other.model.id) : other.values[decisive]! - one.values[decisive]!
     })
     .map(({ model }) => model)
+
+function meritsOf(model: ProviderModel) {
+  const name = model.id.toLowerCase()
+  const relevantMerits = familyOf(name) < 0 ? merits : [...merits, ...meritsInFamilies]
+  return relevantMerits.map((merit) => Number(merit(name, model)))
+}
 
 /** The largest models often have no size in their name. Ollama's default sizes are small. */
 function sizeClass(name: string) {

@@ -139,7 +139,7 @@ const decodeList = Schema.decodeUnknownEffect(Schema.Array(ListedModel))
 /** Providers with a fetch function of their own come from a plugin, which knows their models. */
 function requestsFor({ source, options, key = "" }: ProviderInfo): DiscoveryInput[] {
   const { baseURL, apiKey, headers } = options
-  if (source !== "config" || fileOf(baseURL) === undefined || fetchOverride(options)) return []
+  if (source !== "config" || !parseBaseURL(`${baseURL}`) || fetchOverride(options)) return []
   return [
     { baseURL: `${baseURL}`, apiKey: optionalText(apiKey) || key, headers: recordOf(headers) as Record<string, string> }
   ]

@@ -229,6 +229,23 @@ test("if an event leaves out the content of a large file, its message is loaded 
   expect(message).toHaveBeenCalledTimes(1)
 })
 
+test("what an event says about a large picture counts also while its message is loaded", async () => {
+  const file = (url: string) =>
+    ({ id: "p2", messageID: "m1", sessionID: "s", type: "file", mime: "image/png", url }) as const
+  const answer = Promise.withResolvers<StoredMessage>()
+  const store = createTestStore({ message: () => answer.promise, messages: pagesOf([]) })
+  await store.sync("s")
+  store.apply(event("message.updated", { sessionID: "s", info: userMessage("m1", 1) }))
+  store.apply(event("message.part.updated", { sessionID: "s", part: file("") }))
+  await flushPromises()
+  const refused = { "lab/m1": "no pictures" }
+  store.apply(event("message.part.updated", { sessionID: "s", part: { ...file(""), refused } }))
+  const whole = file(`data:image/png;base64,${"A".repeat(LONG_DATA_URL_LENGTH)}`)
+  answer.resolve({ info: userMessage("m1", 1), parts: [whole] })
+  await flushPromises()
+  expect(store.data.part["m1"]?.[0]).toMatchObject({ refused, url: expect.stringMatching(/^blob:/) })
+})
+
 test("the content of a large file that isn't shown is loaded once it is needed", async () => {
   const file = (url: string) =>
     ({ id: "text1", messageID: "m1", sessionID: "s", type: "file", mime: "text/plain", url }) as const

@@ -130,8 +130,10 @@ function applyEvents(fetched: ReadonlyMap<string, Entry>, events: readonly Messa
       const { part } = properties
       eventPartIDs.add(part.id)
       const parts = partsOf(part.messageID)
-      if (SKIP_PARTS.has(part.type) || (lacksBytes(part) && findById(parts, part.id))) continue
-      setParts(part.messageID, withPart(parts, part))
+      if (SKIP_PARTS.has(part.type)) continue
+      const known = findById(parts, part.id)
+      const isKnownFile = part.type === "file" && known?.type === "file" && lacksBytes(part)
+      setParts(part.messageID, withPart(parts, isKnownFile ? { ...part, url: known.url } : part))
     } else if (type === "message.part.removed") {
       const { messageID, partID } = properties
       if (entries.has(messageID)) setParts(messageID, withoutPart(partsOf(messageID), partID))

@@ -22,17 +22,17 @@ export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "lim
   return `(${words}) AND submittedDate:[${from_year ?? 1000}01010000 TO ${to_year ?? 9999}12312359]`
 }
 
-/** arXiv would join neighbouring words with OR. Operators count from left to right, as at PubMed. */
+/** arXiv would join neighbouring words with OR. Operators are those of PubMed, and count from left to right as there. */
 function joinTerms(terms: readonly string[]): string {
   const place = terms.findLastIndex(isOperator)
   if (place < 0) return terms.map((term) => `all:${isQuoted(term) ? term : JSON.stringify(term)}`).join(" AND ")
-  const operator = terms[place]!.replace(" ", "")
+  const operator = terms[place]!.replace(/^(AND )?NOT$/, "ANDNOT")
   return `(${joinTerms(terms.slice(0, place))}) ${operator} (${joinTerms(terms.slice(place + 1))})`
 }
 
 /** Without a word on each side, it is one itself, such as "OR" for an operating room. */
 const isOperator = (term: string, place: number, terms: readonly string[]) =>
-  place > 0 && place < terms.length - 1 && /^(AND|OR|AND ?NOT)$/.test(term)
+  place > 0 && place < terms.length - 1 && /^(AND|OR|ANDNOT|(AND )?NOT)$/.test(term)
 
 export function readArxiv(text: string): PaperRow[] {
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw new Error("arXiv XML 含不支持的实体声明")

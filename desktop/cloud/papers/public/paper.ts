@@ -9,7 +9,10 @@ export interface PublicQuery {
 
 export interface FoundPapers {
   rows: PaperRow[]
-  /** The words and quoted phrases that PubMed doesn't know. It has searched without them. */
+  /**
+   * The words and quoted phrases that PubMed doesn't know. It has searched without the words, and for each word of a
+   * phrase.
+   */
   not_found?: string[]
 }
 

@@ -86,6 +86,7 @@ test.each([
   ["a OR b AND c", '((all:"a") OR (all:"b")) AND (all:"c")'],
   ["OR scheduling", 'all:"OR" AND all:"scheduling"'],
   ["deep learning AND NOT survey", '(all:"deep" AND all:"learning") ANDNOT (all:"survey")'],
+  ["deep learning NOT survey", '(all:"deep" AND all:"learning") ANDNOT (all:"survey")'],
   ["(cat OR dog) AND food", "(cat OR dog) AND food"],
   ['ti:"Deep learning" AND au:li_lei', 'ti:"Deep learning" AND au:li_lei'],
   ["cats and dogs", 'all:"cats" AND all:"and" AND all:"dogs"'],

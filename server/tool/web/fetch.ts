@@ -53,6 +53,9 @@ export const formats = {
   }
 }
 
+/** The usual form for programs. Some sites refuse a name without "Mozilla", or a bare one as that of an unknown bot. */
+const userAgent = `Mozilla/5.0 (compatible; Quorvel/${version})`
+
 export const WebFetchTool = define(
   "webfetch",
   Effect.succeed({
@@ -172,11 +175,11 @@ const permissionRequestFor = Effect.fnUntraced(function* (url: string, args: Jso
 })
 
 const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {
-  const headers = { "User-Agent": `Quorvel/${version}`, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
+  const headers = { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
   const response = yield* sendRequest(url, { redirect: "manual", headers }, fetch)
   const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
   if (location !== null) return { location }
-  if (response.status === 403 || isVisitorCheck(url, response))
+  if (isRefusalOfPrograms(response) || isVisitorCheck(url, response))
     return yield* new ToolCallError({ reason: "needsBrowser", message: refusal(response.status) })
   yield* checkStatus(response)
   return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
@@ -184,6 +187,13 @@ const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string, fetc
 
 const refusal = (status: number) =>
   `The site refuses this request, or first wants to check that a person visits it (status ${status}). Don't try to get past that. Open the page in the research browser, if you have a tool for it: there the user can pass the check or sign in. Otherwise ask the user to open it.`
+
+/**
+ * A browser gets no further with an interface for programs, which answers in JSON. Status 412 has another meaning only for
+ * requests with conditions. Many Chinese authorities answer it until the scripts of their page have run.
+ */
+const isRefusalOfPrograms = ({ status, headers }: Response) =>
+  [403, 412].includes(status) && !headers.get("content-type")?.includes("json")
 
 /**
  * Whether a check for human visitors came in place of the page, often with status 200. Only what the site's protection

@@ -126,7 +126,9 @@ export const callProvider = Effect.fnUntraced(function* (
     withTimeout(25_000),
     Effect.mapError(({ reason, message }) => {
       const hint =
-        reason === "request" && !key ? `\nThe user can set a key in the environment variable ${keyVariable}.` : ""
+        reason === "request" && !key
+          ? `\nWith a key in the environment variable ${keyVariable}, the limits are higher.`
+          : ""
       return new ToolCallError({ reason, message: `${label}: ${maskSecrets(message, { url, headers })}${hint}` })
     })
   )

@@ -144,6 +144,8 @@ it.live("asks once, under its own name, and takes no check for human visitors fo
   Effect.gen(function* () {
     const answers: readonly (readonly [status: number, headers: Record<string, string>, expected: RegExp])[] = [
       [403, {}, /status 403.*research browser/],
+      [403, { "content-type": "application/json" }, /status 403 Forbidden$/],
+      [412, {}, /research browser/],
       [403, { "cf-mitigated": "challenge" }, /research browser/],
       [202, { "x-amzn-waf-action": "challenge" }, /research browser/],
       [200, { "set-cookie": "techaro.lol-anubis-auth=; Max-Age=0" }, /research browser/],
@@ -155,7 +157,7 @@ it.live("asks once, under its own name, and takes no check for human visitors fo
       out.writeHead(status, headersOfAnswer).end("Making sure you're not a bot!")
     })
     for (const [, , expected] of answers) assert.match(yield* outputOf(WebFetchTool, { url }), expected)
-    assert.deepStrictEqual(names, Array(answers.length).fill(`Quorvel/${version}`))
+    assert.deepStrictEqual(names, Array(answers.length).fill(`Mozilla/5.0 (compatible; Quorvel/${version})`))
 
     // The proxy stands for CNKI.
     for (const name of ["http_proxy", "https_proxy"])

@@ -44,6 +44,8 @@ export const TOOL_FAILURE_REASONS = [
   "network",
   /** The website or service has answered with an error. */
   "request",
+  /** The website refuses programs. */
+  "needsBrowser",
   "timeout",
   "signedOut",
   "notSetUp",

@@ -15,6 +15,8 @@ export interface PaperSourceResult {
   truncated?: boolean
   /** The number of rows that are no papers or don't match the query. */
   excluded?: number
+  /** See `FoundPapers`. */
+  not_found?: string[]
   error?: string
 }
 

@@ -89,8 +89,8 @@ async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[],
 async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<PartialFindings> {
   // Imported late, so that the XML parser doesn't slow down the start.
   const { searchPublicPapers } = await import("#desktop/cloud/papers/public/search.ts")
-  const rows = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
-  return { completed: true, sources: [paperSourceResult(source, rows, query.limit, query)] }
+  const { rows, ...notes } = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
+  return { completed: true, sources: [{ ...paperSourceResult(source, rows, query.limit, query), ...notes }] }
 }
 
 /** Reads the event stream in which the backend reports its sources one by one. */

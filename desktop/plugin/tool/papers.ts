@@ -11,8 +11,8 @@ const SOURCES = PUBLIC_SOURCES.join(" and ")
 /** With a cloud, the search also covers other sources than the public ones. */
 export const papersTool = ({ hasCloud }: { hasCloud: boolean }) =>
   tool({
-    description: `Searches academic papers by their metadata, at ${SOURCES}${hasCloud ? ", and in the sources of the account" : ""}. ${SOURCES} know papers by their English titles and abstracts: search them in English. A query that is only 《a title》 looks for that paper. limit counts for each source.
-${CITING} A source with an error was not searched: that is not the same as no results.`,
+    description: `Searches academic papers by their metadata, at ${SOURCES}${hasCloud ? ", and in the sources of the account" : ""}. ${SOURCES} know papers by their English titles and abstracts: search them in English. A query that is only 《a title》 looks for that paper. For any other, ${SOURCES} give their newest papers first: name years to find older ones. With AND and OR, put a phrase in quotes. limit counts for each source.
+${CITING} A source with an error was not searched: that is not the same as no results. not_found names what a source doesn't know: words that it has left out, and quoted phrases that it has split into words.`,
     args: {
       query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
       sources: z.optional(

@@ -18,12 +18,12 @@ export const sendRequest = Effect.fnUntraced(function* (
 })
 
 /** Fails unless the status is a success. */
-export const readBody = Effect.fnUntraced(function* ({ ok, status, statusText, headers, body }: Response) {
-  if (!ok)
-    return yield* new ToolCallError({
-      reason: "request",
-      message: `Request failed with status ${status} ${statusText}`.trim()
-    })
+export const checkStatus = ({ ok, status, statusText }: Response) =>
+  ok
+    ? Effect.void
+    : new ToolCallError({ reason: "request", message: `Request failed with status ${status} ${statusText}`.trim() })
+
+export const readBody = Effect.fnUntraced(function* ({ headers, body }: Response) {
   if (Number.parseInt(headers.get("content-length") ?? "", 10) > MAX_RESPONSE_SIZE) return yield* tooLarge()
   if (body === null) return Buffer.alloc(0)
 

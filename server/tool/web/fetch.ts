@@ -4,13 +4,15 @@ import { Clock, Effect, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import { isWebAddress } from "#common/network/web-address.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
+import { isCnkiVerification } from "#common/research-sites.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
+import { version } from "#server/runtime/version.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import type { ToolAsk, ToolContext } from "#server/tool/tool.ts"
-import { readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
+import { checkStatus, readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
 import { findSite, namesOwnNetwork } from "#server/tool/web/own-network.ts"
 import { convertHTMLToMarkdown, decodePage, extractTextFromHTML } from "#server/tool/web/page.ts"
 
@@ -35,13 +37,14 @@ const parameters = Schema.Struct({
   timeout: Schema.optionalKey(Schema.Finite.annotate({ description: "Optional timeout in seconds (max 120)" }))
 })
 
+/** None prefers another type to HTML: for such requests, doi.org leads to the metadata in place of the article. */
 export const formats = {
   markdown: {
-    accept: "text/markdown;q=1.0, text/x-markdown;q=0.9, text/plain;q=0.8, text/html;q=0.7, */*;q=0.1",
+    accept: "text/markdown, text/html, text/plain;q=0.9, */*;q=0.1",
     fromHtml: convertHTMLToMarkdown
   },
   text: {
-    accept: "text/plain;q=1.0, text/markdown;q=0.9, text/html;q=0.8, */*;q=0.1",
+    accept: "text/plain, text/html, text/markdown;q=0.9, */*;q=0.1",
     fromHtml: extractTextFromHTML
   },
   html: {
@@ -50,8 +53,8 @@ export const formats = {
   }
 }
 
-const browserUserAgent =
-  "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36"
+/** The usual form for programs. Some sites refuse a name without "Mozilla", or a bare one as that of an unknown bot. */
+const userAgent = `Mozilla/5.0 (compatible; Quorvel/${version})`
 
 export const WebFetchTool = define(
   "webfetch",
@@ -172,24 +175,33 @@ const permissionRequestFor = Effect.fnUntraced(function* (url: string, args: Jso
 })
 
 const fetchOnce = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {
-  const response = yield* fetchResponse(url, accept, fetch)
+  const headers = { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
+  const response = yield* sendRequest(url, { redirect: "manual", headers }, fetch)
   const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
   if (location !== null) return { location }
+  if (isRefusalOfPrograms(response) || isVisitorCheck(url, response))
+    return yield* new ToolCallError({ reason: "needsBrowser", message: refusal(response.status) })
+  yield* checkStatus(response)
   return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
 })
 
-const fetchResponse = Effect.fnUntraced(function* (url: string, accept: string, fetch: typeof globalThis.fetch) {
-  const getAs = (userAgent: string) =>
-    sendRequest(
-      url,
-      {
-        redirect: "manual",
-        headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
-      },
-      fetch
-    )
-  const firstResponse = yield* getAs(browserUserAgent)
-  // Cloudflare challenges programs that claim to be a browser, but lets some through that don't.
-  const isChallenge = firstResponse.status === 403 && firstResponse.headers.get("cf-mitigated") === "challenge"
-  return isChallenge ? yield* getAs("kestrune") : firstResponse
-})
+const refusal = (status: number) =>
+  `The site refuses this request, or first wants to check that a person visits it (status ${status}). Don't try to get past that. Open the page in the research browser, if you have a tool for it: there the user can pass the check or sign in. Otherwise ask the user to open it.`
+
+/**
+ * A browser gets no further with an interface for programs, which answers in JSON. Status 412 has another meaning only for
+ * requests with conditions. Many Chinese authorities answer it until the scripts of their page have run.
+ */
+const isRefusalOfPrograms = ({ status, headers }: Response) =>
+  [403, 412].includes(status) && !headers.get("content-type")?.includes("json")
+
+/**
+ * Whether a check for human visitors came in place of the page, often with status 200. Only what the site's protection
+ * itself declares counts: an article can be about such checks.
+ */
+const isVisitorCheck = (url: string, { headers }: Response) =>
+  isCnkiVerification(url) ||
+  headers.get("cf-mitigated") === "challenge" ||
+  headers.has("x-amzn-waf-action") ||
+  // Anubis sets its cookies only with a check.
+  headers.getSetCookie().some((cookie) => cookie.startsWith("techaro.lol-anubis"))

@@ -167,3 +167,9 @@ export function writeImage({ alt = "", title = "", src = "" }: Attributes, isMar
   const address = src.startsWith("data:") ? "" : toAddress(src)
   return name || address ? `![${name}](${address})` : ""
 }
+
+/** Some pages only lead on to another, such as those of publishers behind a DOI. */
+export function writeRefresh({ "http-equiv": name = "", content = "" }: Attributes) {
+  const [, address] = /url\s*=\s*["']?([^"']+)/i.exec(content) ?? []
+  return address !== undefined && /^refresh$/i.test(name) ? `This page leads on to ${toAddress(address)}` : ""
+}

@@ -17,7 +17,8 @@ import {
   type Write,
   writeBlock,
   writeImage,
-  writeItem
+  writeItem,
+  writeRefresh
 } from "#server/tool/web/page-elements.ts"
 import { addInnerTable, type PageTable, writeTable } from "#server/tool/web/page-table.ts"
 
@@ -167,6 +168,7 @@ export function createPageText(format: PageFormat) {
     else if (table && /^(h[1-3]|form)$/.test(name)) table.hasPageParts = true
     else if (name === "pre" && preDepth++ === 0) language = ""
     else if (name === "img") write(writeImage(attributes, isMarkdown && !isInCode))
+    else if (name === "meta") write(writeRefresh(attributes))
     else if (name === "hr" && isMarkdown) write("---")
     else if (isBreakInCode) write("\n")
     if (preDepth > 0) language ||= /\blang(?:uage)?-([\w+#]+)/.exec(attributes["class"] ?? "")?.[1] ?? ""

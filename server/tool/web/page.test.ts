@@ -130,3 +130,10 @@ test("converts the parts of an article", async () => {
     ].join("\n\n")
   )
 })
+
+test("a page that only leads on to another names its address", async () => {
+  const html = `<!--[if IE]><meta http-equiv="refresh" content="0; url=/old"><![endif]-->
+    <meta content="2; URL='/retrieve?id=1&amp;key=2'" HTTP-EQUIV="REFRESH"><meta name="x" content="url=/x"><title>Redirecting</title>`
+  expect(await convertHTMLToMarkdown(html)).toBe("This page leads on to /retrieve?id=1&key=2\n\nRedirecting")
+  expect(await extractTextFromHTML('<meta http-equiv="refresh" content="300">')).toBe("")
+})

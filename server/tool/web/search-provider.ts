@@ -2,10 +2,11 @@
 
 import { Effect, Option, Schema } from "effect"
 import type { JsonRecord } from "#common/json.ts"
+import { retryAfterMs } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secrets.ts"
 import { ToolCallError } from "#server/tool/call-error.ts"
 import type { ToolContext } from "#server/tool/tool.ts"
-import { readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
+import { checkStatus, readBody, sendRequest, withTimeout } from "#server/tool/web/download.ts"
 
 type WebSearchProvider = "exa" | "parallel"
 
@@ -17,9 +18,6 @@ interface WebSearchSwitches {
 interface WebSearch {
   readonly query: string
   readonly numResults?: number
-  readonly livecrawl?: string
-  readonly type?: string
-  readonly contextMaxCharacters?: number
 }
 
 type Caller = Pick<ToolContext, "sessionID" | "extra">
@@ -43,12 +41,7 @@ export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = 
     keyVariable: "EXA_API_KEY",
     authorize: (key) => ({ query: `exaApiKey=${encodeURIComponent(key)}` }),
     tool: "web_search_exa",
-    args: ({ type, numResults, livecrawl, ...rest }) => ({
-      ...rest,
-      type: type || "auto",
-      numResults: numResults || 8,
-      livecrawl: livecrawl || "fallback"
-    })
+    args: ({ query, numResults }) => ({ query, numResults: numResults || 8 })
   },
   parallel: {
     label: "Parallel Web Search",
@@ -104,6 +97,9 @@ export function addressOf(provider: WebSearchProvider) {
       )
 }
 
+/** Without a key, the services answer only a few searches a second. */
+const maxWaitMs = 10_000
+
 /** Returns the service's text, or undefined if it found nothing. */
 export const callProvider = Effect.fnUntraced(function* (
   provider: WebSearchProvider,
@@ -116,19 +112,34 @@ export const callProvider = Effect.fnUntraced(function* (
   const { query, headers = {} } = key ? authorize(key) : {}
   const url = query === undefined ? address : `${address}${address.includes("?") ? "&" : "?"}${query}`
   const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, caller) } }
-  return yield* sendRequest(url, {
+  const request = sendRequest(url, {
     method: "POST",
     headers: { ...headers, Accept: "application/json, text/event-stream", "Content-Type": "application/json" },
     body: JSON.stringify(call)
-  }).pipe(
-    Effect.flatMap(readBody),
+  })
+  return yield* request.pipe(
+    Effect.flatMap((response) => {
+      const waitMs = response.status === 429 ? retryAfterMs(Object.fromEntries(response.headers)) : undefined
+      return waitMs !== undefined && waitMs <= maxWaitMs ? Effect.delay(request, waitMs) : Effect.succeed(response)
+    }),
+    Effect.flatMap(readAnswer),
     withTimeout(25_000),
-    Effect.flatMap((body) => parseResponse(body.toString())),
-    Effect.mapError(
-      ({ reason, message }) =>
-        new ToolCallError({ reason, message: `${label}: ${maskSecrets(message, { url, headers })}` })
-    )
+    Effect.mapError(({ reason, message }) => {
+      const hint =
+        reason === "request" && !key
+          ? `\nWith a key in the environment variable ${keyVariable}, the limits are higher.`
+          : ""
+      return new ToolCallError({ reason, message: `${label}: ${maskSecrets(message, { url, headers })}${hint}` })
+    })
   )
+})
+
+/** Reads refusals too, because the services explain them. */
+const readAnswer = Effect.fnUntraced(function* (response: Response) {
+  const body = yield* readBody(response)
+  const text = yield* parseResponse(body.toString())
+  yield* checkStatus(response)
+  return text
 })
 
 const Content = Schema.Array(Schema.Struct({ text: Schema.optionalKey(Schema.String) }))

@@ -24,21 +24,6 @@ export const parameters = Schema.Struct({
   query: Schema.String.annotate({ description: "Websearch query" }),
   numResults: Schema.optionalKey(
     Schema.Finite.annotate({ description: "Number of search results to return (default: 8)" })
-  ),
-  livecrawl: Schema.optionalKey(
-    Schema.Literals(["fallback", "preferred"]).annotate({
-      description:
-        "Live crawl mode - 'fallback': use live crawling as backup if cached content unavailable, 'preferred': prioritize live crawling (default: 'fallback')"
-    })
-  ),
-  type: Schema.optionalKey(
-    Schema.Literals(["auto", "fast", "deep"]).annotate({
-      description:
-        "Search type - 'auto': balanced search (default), 'fast': quick results, 'deep': comprehensive search"
-    })
-  ),
-  contextMaxCharacters: Schema.optionalKey(
-    Schema.Finite.annotate({ description: "Maximum characters for context string optimized for LLMs (default: 10000)" })
   )
 })
 

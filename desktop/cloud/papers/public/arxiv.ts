@@ -8,22 +8,31 @@ const ATOM_NAMESPACE = "http://www.w3.org/2005/Atom"
 const ARXIV_NAMESPACE = "http://arxiv.org/schemas/atom"
 /** Only these prefixes are arXiv's syntax. Other words before a colon, or a space after it, belong to a title. */
 const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):(?=\S)/i
-const OPERATOR = /\b(AND|OR|ANDNOT)\b/
 const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
 
 /**
- * Returns the query in arXiv's syntax. A query that already uses that syntax is kept, and the years are added as a
- * range of dates.
+ * Returns the query in arXiv's syntax. A query that already uses its fields or brackets is kept, and the years are added
+ * as a range of dates.
  */
 export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "limit">) {
-  const terms = query.match(/"[^"]*"|\S+/g) ?? []
-  const hasSyntax = SYNTAX.test(query) || OPERATOR.test(query)
-  const words = hasSyntax
-    ? query
-    : terms.map((term) => `all:${isQuoted(term) ? term : JSON.stringify(term)}`).join(" AND ")
+  const terms = query.match(/"[^"]*"|\bAND NOT(?!\S)|\S+/g) ?? []
+  const usesSyntax = SYNTAX.test(query) || (terms.some(isOperator) && /[()[\]]/.test(query))
+  const words = usesSyntax ? query : joinTerms(terms)
   if (!words || (from_year ?? to_year) === undefined) return words
   return `(${words}) AND submittedDate:[${from_year ?? 1000}01010000 TO ${to_year ?? 9999}12312359]`
 }
+
+/** arXiv would join neighbouring words with OR. Operators are those of PubMed, and count from left to right as there. */
+function joinTerms(terms: readonly string[]): string {
+  const place = terms.findLastIndex(isOperator)
+  if (place < 0) return terms.map((term) => `all:${isQuoted(term) ? term : JSON.stringify(term)}`).join(" AND ")
+  const operator = terms[place]!.replace(/^(AND )?NOT$/, "ANDNOT")
+  return `(${joinTerms(terms.slice(0, place))}) ${operator} (${joinTerms(terms.slice(place + 1))})`
+}
+
+/** Without a word on each side, it is one itself, such as "OR" for an operating room. */
+const isOperator = (term: string, place: number, terms: readonly string[]) =>
+  place > 0 && place < terms.length - 1 && /^(AND|OR|ANDNOT|(AND )?NOT)$/.test(term)
 
 export function readArxiv(text: string): PaperRow[] {
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw new Error("arXiv XML 含不支持的实体声明")

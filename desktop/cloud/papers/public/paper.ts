@@ -7,6 +7,15 @@ export interface PublicQuery {
   to_year?: number | undefined
 }
 
+export interface FoundPapers {
+  rows: PaperRow[]
+  /**
+   * The words and quoted phrases that PubMed doesn't know. It has searched without the words, and for each word of a
+   * phrase.
+   */
+  not_found?: string[]
+}
+
 export interface PaperRow {
   /** The address of the paper's web page. */
   id: string

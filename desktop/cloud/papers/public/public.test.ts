@@ -52,7 +52,7 @@ const answersOf =
 
 test("arXiv is asked for words, and for years if the user names some", async () => {
   const asked = await standIn(() => new Response(feed(entry("<arxiv:doi> 10.1/a </arxiv:doi>"))))
-  const rows = await searchPublicPapers("arxiv", { query: "图像 检索", limit: 5, from_year: 2020 })
+  const { rows } = await searchPublicPapers("arxiv", { query: "图像 检索", limit: 5, from_year: 2020 })
   expect(rows).toEqual([
     {
       id: "http://arxiv.org/abs/2103.00001v1",
@@ -81,7 +81,14 @@ test.each([
   ["BERT: Pre-training", 'all:"BERT:" AND all:"Pre-training"'],
   ["au:li_lei ti:BERT", "au:li_lei ti:BERT"],
   ["All: a survey", 'all:"All:" AND all:"a" AND all:"survey"'],
-  ["cat AND dog", "cat AND dog"],
+  ["machine learning AND healthcare", '(all:"machine" AND all:"learning") AND (all:"healthcare")'],
+  ['"search AND rescue" drones OR a b', '(all:"search AND rescue" AND all:"drones") OR (all:"a" AND all:"b")'],
+  ["a OR b AND c", '((all:"a") OR (all:"b")) AND (all:"c")'],
+  ["OR scheduling", 'all:"OR" AND all:"scheduling"'],
+  ["deep learning AND NOT survey", '(all:"deep" AND all:"learning") ANDNOT (all:"survey")'],
+  ["deep learning NOT survey", '(all:"deep" AND all:"learning") ANDNOT (all:"survey")'],
+  ["(cat OR dog) AND food", "(cat OR dog) AND food"],
+  ['ti:"Deep learning" AND au:li_lei', 'ti:"Deep learning" AND au:li_lei'],
   ["cats and dogs", 'all:"cats" AND all:"and" AND all:"dogs"'],
   ["  ", ""]
 ])("arXiv takes %j as %j", (query, words) => expect(arxivQuery({ query })).toBe(words))
@@ -104,7 +111,7 @@ test("PubMed's papers are in the order of its search results", async () => {
   const asked = await standIn(
     answersOf({ esearchresult: { idlist: ["2", "1"] } }, { result: { uids: ["1", "2"], ...summary("1"), ...b } })
   )
-  const rows = await searchPublicPapers("pubmed", { query: "cancer", limit: 2, to_year: 2020 })
+  const { rows } = await searchPublicPapers("pubmed", { query: "cancer", limit: 2, to_year: 2020 })
   expect(rows).toEqual([
     {
       id: "https://pubmed.ncbi.nlm.nih.gov/2/",
@@ -118,20 +125,39 @@ test("PubMed's papers are in the order of its search results", async () => {
     { id: "https://pubmed.ncbi.nlm.nih.gov/1/", title: "论文 1", source: "pubmed", authors: [] }
   ])
   expect(asked.map(({ searchParams }) => Object.fromEntries(searchParams))).toMatchObject([
-    { term: "cancer", retmax: "2", mindate: "1000", maxdate: "2020" },
+    { term: "cancer", retmax: "2", sort: "pub_date", mindate: "1000", maxdate: "2020" },
     { id: "2,1" }
   ])
 })
 
+test("PubMed's most relevant papers come first for a title, and the words that it doesn't know are named", async () => {
+  const errorlist = { phrasesnotfound: ["xyzzy"], fieldsnotfound: [] }
+  const warninglist = { phrasesignored: [], quotedphrasesnotfound: ['"grey heron"'], outputmessages: [] }
+  const search = { esearchresult: { idlist: ["1"], errorlist, warninglist } }
+  const asked = await standIn(answersOf(search, { result: { uids: ["1"], ...summary("1") } }))
+  const title = "[Heron xyzzy]"
+  expect(await searchPublicPapers("pubmed", { query: `《${title}》`, title, limit: 2 })).toMatchObject({
+    rows: [{ title: "论文 1" }],
+    not_found: ["xyzzy", '"grey heron"']
+  })
+  expect(Object.fromEntries(asked[0]!.searchParams)).toMatchObject({ term: " Heron xyzzy ", sort: "relevance" })
+})
+
 test("an empty PubMed result needs only one request", async () => {
-  const asked = await standIn(answersOf({ esearchresult: { idlist: [] } }))
-  expect(await searchPublicPapers("pubmed", { query: "x", limit: 2 })).toEqual([])
+  const errorlist = { phrasesnotfound: ["xyzzy"], fieldsnotfound: [] }
+  const asked = await standIn(answersOf({ esearchresult: { idlist: [], errorlist } }))
+  expect(await searchPublicPapers("pubmed", { query: "xyzzy", limit: 2 })).toEqual({ rows: [], not_found: ["xyzzy"] })
   expect(asked).toHaveLength(1)
 })
 
 test.each<[string, Answer, string]>([
   ["too many hits", answersOf({ esearchresult: { idlist: ["1", "2", "3"] } }), "不能视为零命中"],
   ["an id that is none", answersOf({ esearchresult: { idlist: ["1&x"] } }), "不能视为零命中"],
+  [
+    "an unknown field",
+    answersOf({ esearchresult: { idlist: ["1"], errorlist: { fieldsnotfound: ["x"] } } }),
+    "不能视为零命中"
+  ],
   ["an error", answersOf({ esearchresult: { idlist: [], ERROR: "down" } }), "不能视为零命中"],
   ["a missing summary", answersOf({ esearchresult: { idlist: ["1"] } }, { result: { uids: [] } }), "不完整"],
   ["an empty summary", answersOf({ esearchresult: { idlist: ["1"] } }, { result: { uids: ["1"] } }), "条目异常"],

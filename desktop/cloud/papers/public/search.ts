@@ -1,9 +1,9 @@
 // Searches arXiv and PubMed directly, without a token or cookies. Requests are spaced out as each service demands.
 
 import { sleep } from "#common/client/event-stream.ts"
-import { parseJson, recordOf } from "#common/json.ts"
+import { listOf, parseJson, recordOf } from "#common/json.ts"
 import { arxivQuery, readArxiv } from "#desktop/cloud/papers/public/arxiv.ts"
-import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
+import type { FoundPapers, PublicQuery } from "#desktop/cloud/papers/public/paper.ts"
 import { readPubmed } from "#desktop/cloud/papers/public/pubmed.ts"
 import type { PublicSource } from "#desktop/cloud/papers/query.ts"
 import { bytesOf, discardBody } from "#desktop/cloud/request/stream.ts"
@@ -29,7 +29,7 @@ const slots = new Map<string, number>()
 export const searchPublicPapers = (source: PublicSource, query: PublicQuery, signal?: AbortSignal) =>
   source === "arxiv" ? searchArxiv(query, signal) : searchPubmed(query, signal)
 
-async function searchArxiv({ limit, title, ...query }: PublicQuery, signal?: AbortSignal) {
+async function searchArxiv({ limit, title, ...query }: PublicQuery, signal?: AbortSignal): Promise<FoundPapers> {
   const parameters = {
     search_query: arxivQuery(title ? { ...query, query: `ti:"${title.replaceAll('"', " ")}"` } : query),
     start: "0",
@@ -38,10 +38,10 @@ async function searchArxiv({ limit, title, ...query }: PublicQuery, signal?: Abo
     sortBy: title ? "relevance" : "submittedDate",
     sortOrder: "descending"
   }
-  return readArxiv(await publicPaperRequest(addressOf(ARXIV, parameters), signal))
+  return { rows: readArxiv(await publicPaperRequest(addressOf(ARXIV, parameters), signal)) }
 }
 
-async function searchPubmed(query: PublicQuery, signal?: AbortSignal): Promise<PaperRow[]> {
+async function searchPubmed(query: PublicQuery, signal?: AbortSignal): Promise<FoundPapers> {
   const { title, limit, from_year, to_year } = query
   const range = (from_year ?? to_year) !== undefined && {
     datetype: "pdat",
@@ -55,19 +55,24 @@ async function searchPubmed(query: PublicQuery, signal?: AbortSignal): Promise<P
   }
   const found = await ask("esearch.fcgi", {
     db: "pubmed",
-    term: title ?? query.query,
+    // Titles translated from other languages are in square brackets, which would name a field of the search.
+    term: title?.replace(/[[\]]/g, " ") ?? query.query,
     retmode: "json",
     retmax: String(limit),
-    sort: "pub_date",
+    sort: title ? "relevance" : "pub_date",
     tool: TOOL,
     ...range
   })
-  const { ERROR, errorlist, idlist: ids } = recordOf(found["esearchresult"])
+  const { ERROR, errorlist, warninglist, idlist: ids } = recordOf(found["esearchresult"])
+  const { phrasesnotfound, fieldsnotfound } = recordOf(errorlist)
+  const hasUnknownField = listOf(fieldsnotfound).length > 0
   const isID = (id: unknown) => typeof id === "string" && /^\d+$/.test(id)
-  if (found["error"] || ERROR || errorlist || !Array.isArray(ids) || ids.length > limit || !ids.every(isID))
+  if (found["error"] || ERROR || hasUnknownField || !Array.isArray(ids) || ids.length > limit || !ids.every(isID))
     throw new Error("PubMed 检索回执异常，不能视为零命中")
-  if (ids.length === 0) return []
-  return readPubmed(await ask("esummary.fcgi", { db: "pubmed", id: ids.join(","), retmode: "json", tool: TOOL }), ids)
+  const notFound = [...listOf(phrasesnotfound), ...listOf(recordOf(warninglist)["quotedphrasesnotfound"])].map(String)
+  if (ids.length === 0) return { rows: [], not_found: notFound }
+  const summaries = await ask("esummary.fcgi", { db: "pubmed", id: ids.join(","), retmode: "json", tool: TOOL })
+  return { rows: readPubmed(summaries, ids), not_found: notFound }
 }
 
 const addressOf = (base: string, parameters: Record<string, string>) => `${base}?${new URLSearchParams(parameters)}`

@@ -86,6 +86,7 @@ const texts = {
   "ui.toolErrorCard.tooLarge": "Too large",
   "ui.toolErrorCard.network": "No connection, check your network",
   "ui.toolErrorCard.request": "The site or service had an error",
+  "ui.toolErrorCard.needsBrowser": "Opens only in a browser",
   "ui.toolErrorCard.timeout": "Timed out",
   "ui.toolErrorCard.signedOut": "Sign in first",
   "ui.toolErrorCard.notSetUp": "Not set up",

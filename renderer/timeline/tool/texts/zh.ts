@@ -84,6 +84,7 @@ export default {
   "ui.toolErrorCard.tooLarge": "内容过大",
   "ui.toolErrorCard.network": "连接失败，请检查网络",
   "ui.toolErrorCard.request": "网站或服务出错",
+  "ui.toolErrorCard.needsBrowser": "只能用浏览器打开",
   "ui.toolErrorCard.timeout": "等待超时",
   "ui.toolErrorCard.signedOut": "请先登录",
   "ui.toolErrorCard.notSetUp": "尚未配置",

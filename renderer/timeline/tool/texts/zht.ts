@@ -84,6 +84,7 @@ export default {
   "ui.toolErrorCard.tooLarge": "內容過大",
   "ui.toolErrorCard.network": "連線失敗，請檢查網路",
   "ui.toolErrorCard.request": "網站或服務出錯",
+  "ui.toolErrorCard.needsBrowser": "只能用瀏覽器開啟",
   "ui.toolErrorCard.timeout": "等候逾時",
   "ui.toolErrorCard.signedOut": "請先登入",
   "ui.toolErrorCard.notSetUp": "尚未設定",

@@ -22,7 +22,7 @@ export interface Source extends Pick<ConfigSource, "path" | "directory"> {
   readonly filled?: readonly FilledSetting[]
   /** Settings without effect, for the log. */
   readonly ignored?: readonly { readonly setting: string; readonly reason: string }[]
-  /** The errors of Markdown files that were left out. */
+  /** The errors of Markdown files and MCP servers that were left out. */
   readonly leftOut?: readonly DefinitionError[]
 }
 
@@ -47,14 +47,34 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   const allSettings = yield* jsonc(text, path)
   const data = isHeld ? withholdText(allSettings).kept : allSettings
   const { value, diagnostics } = yield* Effect.mapError(lower(data, path), (error) => withLines(error, text))
-  const info = yield* Effect.mapError(decodeConfig(value, path), (error) => withLines(error, text))
+  const { info, leftOut } = yield* Effect.mapError(decodeFile(value, path), (error) => withLines(error, text))
   const ignored = [
     ...diagnostics.map(({ path, message }) => ({ setting: path.join("."), reason: message })),
     ...unknownKeys(data).map((setting) => ({ setting, reason: "There is no such setting" }))
   ]
   const filled = isHeld ? [] : filledSettings(text, data, info, path)
-  return { path, directory, info, filled, ignored } satisfies Source
+  return {
+    path,
+    directory,
+    info,
+    filled,
+    ignored,
+    leftOut: leftOut.map((error) => withLines(error, text))
+  } satisfies Source
 })
+
+/** An MCP server that can't be understood is switched off, so that it doesn't stop the conversations. */
+const decodeFile = (value: unknown, path: string) =>
+  Effect.map(decodeConfig(value, path), (info) => ({ info, leftOut: [] as readonly ConfigInvalidError[] })).pipe(
+    Effect.catch((error) => {
+      const { issues = [] } = error.data
+      const names = issues.map(({ path: [section, name] }) => (section === "mcp" ? name : undefined))
+      if (!isRecord(value) || !isRecord(value["mcp"]) || names.includes(undefined)) return Effect.fail(error)
+      const off = Object.fromEntries(names.map((name) => [name, { enabled: false }]))
+      const remaining = { ...value, mcp: { ...value["mcp"], ...off } }
+      return Effect.map(decodeConfig(remaining, path), (info) => ({ info, leftOut: [error] }))
+    })
+  )
 
 /** Adds the line of each invalid setting, as it is in the file. */
 function withLines(

@@ -325,6 +325,7 @@ describe("update", () => {
     "{'lr': 1}",
     '{"model": "resnet50"}',
     '{"server": {"port": 80}}',
+    '{"mcpServers": {"a": {"command": "a"}}, "model": "a/b"}',
     '{"permissions": ["storage"], "tools": {"lint": true}}',
     "a picture of 20 MB",
     "endless lists"

@@ -220,14 +220,16 @@ it.live("understands servers as their READMEs show them, and leaves out only tho
   const config = {
     mcpServers: {
       lab: { type: "stdio", command: program, args, env: { ...environment, LAB_KEY: "1" } },
-      odd: { command: [7] }
+      odd: { command: [7] },
+      错: { comand: "npx" }
     }
   } as object
   return withServer({ config }, async (server, model) => {
     const [surroundings] = await useTools(server, model, ["lab_surroundings"])
     expect(JSON.parse(surroundings!.output!).names).toContain("LAB_KEY")
     expect(await server.request("GET", "/config/problems")).toMatchObject([
-      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcp", "odd", "command", "0"] }] } }
+      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcp", "odd", "command", "0"] }] } },
+      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcp", "错", "command"] }] } }
     ])
   })
 })

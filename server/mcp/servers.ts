@@ -27,8 +27,8 @@ interface Server {
   /** The start in progress. */
   start?: Fiber.Fiber<unknown> | undefined
   connection?: Connection | undefined
-  /** When the last start began. */
-  startedMs?: number
+  /** When the last start ended. */
+  triedMs?: number
 }
 
 interface Connection {
@@ -59,7 +59,7 @@ const maxStartMs = 600_000
  */
 const turnWaitMs = 3000
 
-/** How often a server that couldn't be reached is tried again, and how long the turn waits for it. */
+/** After what time a server that couldn't be reached is tried again, and how long the turn waits for it. */
 const retryMs = 10_000
 const retryWaitMs = 500
 
@@ -120,10 +120,11 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   })
 
   const startServer = (server: Server) => {
-    server.startedMs = Date.now()
     const start = (server.start = forkWithLock(server, reopenServer(server)))
     start.addObserver(() => {
-      if (server.start === start) server.start = undefined
+      if (server.start !== start) return
+      server.start = undefined
+      server.triedMs = Date.now()
     })
     return start
   }
@@ -281,8 +282,8 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
 
   /** Many programs offer their server only while they are open, and the user may open them later. */
   const retryFailed = Effect.suspend(() => {
-    const isDue = ({ status, config, start, startedMs = 0 }: Server) =>
-      status.status === "failed" && config.type === "remote" && !start && Date.now() > startedMs + retryMs
+    const isDue = ({ status, config, start, triedMs = 0 }: Server) =>
+      status.status === "failed" && config.type === "remote" && !start && Date.now() > triedMs + retryMs
     const retries = [...servers.values()].filter(isDue).map((server) => fork(switchOn(server)))
     return Effect.timeoutOption(Effect.forEach(retries, Fiber.await), retryWaitMs)
   })

@@ -93,7 +93,8 @@ it.effect.each<[object, object, readonly string[]]>([
         },
         e: { type: "http", url: "https://e.test", headers: { K: "1" } },
         timeout: { url: "https://f.test", timeout: 5000 }
-      }
+      },
+      servers: { g: { type: "http", serverUrl: "https://g.test" } }
     },
     {
       mcp: {
@@ -102,9 +103,11 @@ it.effect.each<[object, object, readonly string[]]>([
         c: { type: "local", command: ["c"], enabled: true },
         d: { type: "local", command: ["uvx", "d"], environment: { K: "1" }, timeout: 60_000, enabled: false },
         e: { type: "remote", url: "https://e.test", headers: { K: "1" } },
-        timeout: { type: "remote", url: "https://f.test", timeout: 5000 }
+        timeout: { type: "remote", url: "https://f.test", timeout: 5000 },
+        g: { type: "remote", url: "https://g.test" }
       },
-      mcpServers: undefined
+      mcpServers: undefined,
+      servers: undefined
     },
     []
   ],

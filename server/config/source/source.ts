@@ -63,16 +63,25 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   } satisfies Source
 })
 
+type DecodedFile = Pick<Source, "info"> & { readonly leftOut: readonly ConfigInvalidError[] }
+
 /** An MCP server that can't be understood is switched off, so that it doesn't stop the conversations. */
-const decodeFile = (value: unknown, path: string) =>
-  Effect.map(decodeConfig(value, path), (info) => ({ info, leftOut: [] as readonly ConfigInvalidError[] })).pipe(
+export const decodeFile = (value: unknown, path: string): Effect.Effect<DecodedFile, ConfigInvalidError> =>
+  Effect.map(decodeConfig(value, path), (info) => {
+    const unclearServers = Record.filter(info.mcp ?? {}, (entry) => Object.keys(entry).length === 0)
+    const issues = Object.keys(unclearServers).map((name) => ({
+      path: ["mcp", name, "command"],
+      message: "Missing key"
+    }))
+    return { info, leftOut: issues.length === 0 ? [] : [new ConfigInvalidError({ path, issues })] }
+  }).pipe(
     Effect.catch((error) => {
       const { issues = [] } = error.data
       const names = issues.map(({ path: [section, name] }) => (section === "mcp" ? name : undefined))
       if (!isRecord(value) || !isRecord(value["mcp"]) || names.includes(undefined)) return Effect.fail(error)
       const off = Object.fromEntries(names.map((name) => [name, { enabled: false }]))
       const remaining = { ...value, mcp: { ...value["mcp"], ...off } }
-      return Effect.map(decodeConfig(remaining, path), (info) => ({ info, leftOut: [error] }))
+      return Effect.map(decodeFile(remaining, path), ({ info, leftOut }) => ({ info, leftOut: [error, ...leftOut] }))
     })
   )
 

@@ -68,6 +68,7 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     },
     { mcp: { servers: {} } }
   ],
+  [["mcp a"], { mcpServers: { servers: { timeout: { command: "a" } } } }, { mcp: { servers: {} } }],
   [["mcp a", "mcp b"], { mcp: { a: { enabled: true }, b: { enabled: true, disabled: true } } }, { mcp: {} }],
   [
     ["provider lab https://lab.test", "provider b"],

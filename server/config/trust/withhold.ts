@@ -29,8 +29,7 @@ interface SplitSettings<Settings> {
 export function withhold<Settings>(settings: Settings): SplitSettings<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: WithheldSetting[] = []
-  // The parser creates a real prototype for "__proto__". A clone has only own members.
-  const members = Record.map(convertServers(structuredClone(settings)), (value, key) =>
+  const members = Record.map(convertServers(settings), (value, key) =>
     agentKeys.includes(key) && isRecord(value) ? Record.map(value, withRules) : value
   )
   const kept = splitMembers(members, settingFilters, (kind, detail, value) => void held.push({ kind, detail, value }))
@@ -121,7 +120,7 @@ const servers: SettingFilter = filterEach((entry, hold, place) => {
   const name = place.at(-1)!
   // In the second generation, the servers are under "servers", beside the timeouts.
   if (isRecord(entry) && !isServer(entry)) {
-    if (name === "timeout") return entry
+    if (name === "timeout" && Object.values(entry).every(Predicate.isNumber)) return entry
     if (name === "servers") return servers(entry, hold, place)
   }
   return hold("mcp", commandOf(entry) ?? name, [name, entry])

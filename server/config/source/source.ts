@@ -2,13 +2,14 @@
 
 import { dirname } from "node:path"
 import { Effect, Record } from "effect"
-import { isRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
 import { ConfigInfo } from "#common/records/config/config.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
+import { foreignServerKeys } from "#server/config/lowering/foreign-server.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type FilledSetting, filledSettings } from "#server/config/text/filled-settings.ts"
-import { findSettingOffset, jsonc, lineAt } from "#server/config/text/jsonc.ts"
+import { findSettingOffset, jsonc, lineAt, parseJsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, type ConfigText, substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
@@ -85,16 +86,26 @@ export const decodeFile = (value: unknown, path: string): Effect.Effect<DecodedF
     })
   )
 
-/** Adds the line of each invalid setting, as it is in the file. */
+/** Adds the line of each invalid setting, and names it as the file does. */
 function withLines(
   { data: { issues = [], ...data } }: ConfigInvalidError,
   { text, written, writtenOffset }: ConfigText
 ) {
-  const locatedIssues = issues.map((issue) => {
-    const offset = findSettingOffset(text, issue.path)
-    return offset === undefined ? issue : { ...issue, line: lineAt(written, writtenOffset(offset)) }
+  const settings = recordOf(parseJsonc(text).value)
+  const locatedIssues = issues.map(({ message, path: convertedPath }) => {
+    const path = writtenPath(settings, convertedPath)
+    const offset = findSettingOffset(text, path)
+    return { message, path, ...(offset !== undefined && { line: lineAt(written, writtenOffset(offset)) }) }
   })
   return new ConfigInvalidError({ ...data, issues: locatedIssues })
+}
+
+/** The conversion has moved all MCP servers to "mcp". */
+function writtenPath(settings: JsonRecord, path: readonly string[]) {
+  const [section = "", name = "", ...members] = path
+  const keys = section === "mcp" ? ["mcp", ...foreignServerKeys] : []
+  const writtenKey = keys.find((key) => Object.hasOwn(recordOf(settings[key]), name))
+  return writtenKey === undefined ? path : [writtenKey, name, ...members]
 }
 
 export const decodeConfig = (data: unknown, path: string) =>

@@ -168,7 +168,7 @@ it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([
     { disabled_providers: ["a", "b"] }
   ],
   ["a plain file named like the folder", { ".kestrune": "notes" }, {}],
-  ["a server without a type", { "kestrune.json": { mcp: { a: { url: "x" } } } }, { mcp: { a: {} } }],
+  ["a server without a type", { "kestrune.json": { mcp: { a: { headers: {} } } } }, { mcp: { a: {} } }],
   [
     "a server that a later source switches off",
     {
@@ -325,6 +325,7 @@ describe("update", () => {
     "{'lr': 1}",
     '{"model": "resnet50"}',
     '{"server": {"port": 80}}',
+    '{"mcpServers": {"a": {"command": "a"}}, "model": "a/b"}',
     '{"permissions": ["storage"], "tools": {"lint": true}}',
     "a picture of 20 MB",
     "endless lists"

@@ -110,7 +110,7 @@ export class Config extends Context.Service<
     /** Lists each plugin once, with its source. Paths are file URLs. */
     readonly pluginOrigins: () => Effect.Effect<readonly (PluginOrigin & { readonly source: string })[]>
     readonly unsetVariables: () => Effect.Effect<readonly UnsetVariable[]>
-    /** The errors of agents and commands that were left out, because their files can't be understood. */
+    /** The errors of agents, commands and MCP servers that were left out, because they can't be understood. */
     readonly leftOut: () => Effect.Effect<readonly DefinitionError[]>
     /** Waits until the packages in the manifests of the folders are installed or have failed. */
     readonly waitForDependencies: () => Effect.Effect<void>

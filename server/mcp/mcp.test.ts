@@ -4,12 +4,16 @@ import { createRequire } from "node:module"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
+import { Effect } from "effect"
 import { expect } from "vitest"
 import type { McpLocalConfig } from "#common/records/config/server.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
-import { textOf, withServer } from "#test/server.ts"
+import { freePort } from "#test/free-port.ts"
+import { startServer, textOf, withServer } from "#test/server.ts"
+import { startRemoteMcp } from "#test/stand-in/mcp-remote.ts"
+import { startModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
 
 const { resolve } = createRequire(import.meta.url)
@@ -194,6 +198,39 @@ it.live("lets a slow server finish starting after the timeout, and can switch of
     late.go()
     await expect.poll(() => request("GET", "/mcp"), patience).toMatchObject({ late: { status: "connected" } })
     expect(late.pids()).toHaveLength(2)
+  })
+})
+
+it.live("tries a server again that is started later", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const port = yield* Effect.promise(freePort)
+    const mcp = { lab: { type: "remote", url: `http://127.0.0.1:${port}/sse` } } as const
+    const server = yield* startServer({ model: model.url, config: { mcp } })
+    expect(yield* Effect.promise(() => server.request("GET", "/mcp"))).toMatchObject({ lab: { status: "failed" } })
+    yield* startRemoteMcp({ port })
+    yield* Effect.sleep("10 seconds")
+    expect(yield* Effect.promise(() => useTools(server, model, ["lab_shelf"]))).toMatchObject([{ output: "书架" }])
+  })
+)
+
+it.live("understands servers as their READMEs show them, and leaves out only those that it can't", () => {
+  const { command, environment } = standIn().config
+  const [program, ...args] = command
+  const config = {
+    mcpServers: {
+      lab: { type: "stdio", command: program, args, env: { ...environment, LAB_KEY: "1" } },
+      odd: { command: [7] },
+      错: { comand: "npx" }
+    }
+  } as object
+  return withServer({ config }, async (server, model) => {
+    const [surroundings] = await useTools(server, model, ["lab_surroundings"])
+    expect(JSON.parse(surroundings!.output!).names).toContain("LAB_KEY")
+    expect(await server.request("GET", "/config/problems")).toMatchObject([
+      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "odd", "command", "0"], line: 1 }] } },
+      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "错", "command"], line: 1 }] } }
+    ])
   })
 })
 

@@ -27,6 +27,8 @@ interface Server {
   /** The start in progress. */
   start?: Fiber.Fiber<unknown> | undefined
   connection?: Connection | undefined
+  /** When the last start ended. */
+  triedMs?: number
 }
 
 interface Connection {
@@ -56,6 +58,10 @@ const maxStartMs = 600_000
  * step on.
  */
 const turnWaitMs = 3000
+
+/** After what time a server that couldn't be reached is tried again, and how long the turn waits for it. */
+const retryMs = 10_000
+const retryWaitMs = 500
 
 /**
  * Starts connecting all enabled servers, without waiting for them. `switches` holds what the user has switched on or
@@ -116,7 +122,9 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const startServer = (server: Server) => {
     const start = (server.start = forkWithLock(server, reopenServer(server)))
     start.addObserver(() => {
-      if (server.start === start) server.start = undefined
+      if (server.start !== start) return
+      server.start = undefined
+      server.triedMs = Date.now()
     })
     return start
   }
@@ -272,6 +280,14 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     return fork(Effect.asVoid(isOn ? switchOn(server) : switchOff(server)))
   }
 
+  /** Many programs offer their server only while they are open, and the user may open them later. */
+  const retryFailed = Effect.suspend(() => {
+    const isDue = ({ status, config, start, triedMs = 0 }: Server) =>
+      status.status === "failed" && config.type === "remote" && !start && Date.now() > triedMs + retryMs
+    const retries = [...servers.values()].filter(isDue).map((server) => fork(switchOn(server)))
+    return Effect.timeoutOption(Effect.forEach(retries, Fiber.await), retryWaitMs)
+  })
+
   const firstTries: Fiber.Fiber<void>[] = []
   for (const [key, entry] of Object.entries(mcp)) {
     if (entry.type === undefined) {
@@ -298,7 +314,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     /** Waits until each server has connected or failed once. */
     all: Effect.andThen(firstTriesEnded, listed),
     /** Waits a few seconds at most, for use at the start of a turn. */
-    forTurn: Effect.andThen(Fiber.await(firstTriesOrTimeout), listed),
+    forTurn: Fiber.await(firstTriesOrTimeout).pipe(Effect.andThen(retryFailed), Effect.andThen(listed)),
     add: (name: string, config: McpConfig) => Effect.suspend(() => Fiber.join(putServer(name, config))),
     /** Also connects a server that the configuration has disabled. It is shown as starting until it has answered. */
     connect: (name: string) =>

@@ -20,11 +20,11 @@ import { Effect } from "effect"
 
 type Request = IncomingMessage & { readonly body: { readonly method: string } }
 
-export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } = {}) {
+export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true, port = 0 } = {}) {
   const app = createMcpExpressApp()
   const server = createServer(app)
   yield* Effect.acquireRelease(
-    Effect.promise(() => once(server.listen(0, "127.0.0.1"), "listening")),
+    Effect.promise(() => once(server.listen(port, "127.0.0.1"), "listening")),
     () => Effect.sync(() => server.close().closeAllConnections())
   )
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

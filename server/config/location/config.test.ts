@@ -72,6 +72,7 @@ it.effect.each<[object, object | undefined]>([
   ],
   [{ skills: { paths: ["a"] } }, undefined],
   [{ plugins: ["p"], subagent_depth: 2 }, { plugins: ["p"] }],
+  [{ snapshot: true, mcp: { a: { type: "local", command: 7 } } }, { snapshots: true }],
   [
     {
       model: { providerID: "a", model: "b" },

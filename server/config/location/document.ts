@@ -7,7 +7,7 @@ import { isV1, migrate } from "#server/config/location/migration.ts"
 import { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { agentKeys, lower, lowerSelection, OmitNativeRules } from "#server/config/lowering/lower.ts"
 import { NativeSelection } from "#server/config/lowering/native.ts"
-import { decodeConfig } from "#server/config/source/source.ts"
+import { decodeFile } from "#server/config/source/source.ts"
 import { parseJsonc } from "#server/config/text/jsonc.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
 import { withhold } from "#server/config/trust/withhold.ts"
@@ -63,7 +63,8 @@ export const decodeValidSettings = (value: unknown, path: string) =>
 /** Converts a document with settings of the first generation. Rules of the second one have no equivalent there. */
 const convertFirstGeneration = Effect.fnUntraced(function* (value: JsonRecord, path: string) {
   const { value: lowered } = yield* Effect.provideService(lower(value, path), OmitNativeRules, true)
-  const converted = migrate(yield* decodeConfig(lowered, path))
+  const { info } = yield* decodeFile(lowered, path)
+  const converted = migrate(info)
   const agents = { ...recordOf(converted["agents"]) }
   for (const [name, agent] of agentKeys.flatMap((key) => Object.entries(recordOf(value[key])))) {
     if (Object.hasOwn(recordOf(agent), "permissions")) agents[name] = withRulesOf(recordOf(agents[name]), agent)

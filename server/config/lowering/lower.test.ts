@@ -1,5 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { withoutAbsent } from "#common/json.ts"
 import { lower } from "#server/config/lowering/lower.ts"
 
 const local = { type: "local", command: ["文献"] }
@@ -71,6 +72,45 @@ it.effect.each<[object, object, readonly string[]]>([
     { mcp: { a: { ...local, enabled: false, timeout: 9 }, b: { enabled: false } } },
     []
   ],
+  // The forms that the servers' own READMEs show.
+  [
+    {
+      mcp: {
+        a: { command: "npx", args: ["文献"] },
+        b: { ...local, env: { K: "1" } },
+        servers: { c: { command: "c" } }
+      },
+      mcpServers: {
+        a: { command: "other" },
+        d: {
+          type: "stdio",
+          command: "uvx",
+          args: ["d"],
+          env: { K: "1" },
+          disabled: true,
+          timeout: 60,
+          alwaysAllow: []
+        },
+        e: { type: "http", url: "https://e.test", headers: { K: "1" } },
+        timeout: { url: "https://f.test", timeout: 5000 }
+      },
+      servers: { g: { type: "http", serverUrl: "https://g.test" } }
+    },
+    {
+      mcp: {
+        a: { type: "local", command: ["npx", "文献"] },
+        b: { ...local, environment: { K: "1" } },
+        c: { type: "local", command: ["c"], enabled: true },
+        d: { type: "local", command: ["uvx", "d"], environment: { K: "1" }, timeout: 60_000, enabled: false },
+        e: { type: "remote", url: "https://e.test", headers: { K: "1" } },
+        timeout: { type: "remote", url: "https://f.test", timeout: 5000 },
+        g: { type: "remote", url: "https://g.test" }
+      },
+      mcpServers: undefined,
+      servers: undefined
+    },
+    []
+  ],
   [
     { lsp: { own: { command: ["x"] }, pyright: { command: ["x"] }, bad: 1 } },
     { lsp: { pyright: { command: ["x"] }, bad: 1 } },
@@ -80,7 +120,7 @@ it.effect.each<[object, object, readonly string[]]>([
   Effect.gen(function* () {
     const before = structuredClone(input)
     const { value, diagnostics } = yield* lower(input)
-    assert.deepStrictEqual(value, { ...before, ...changes })
+    assert.deepStrictEqual(value, withoutAbsent({ ...before, ...changes }))
     assert.deepStrictEqual(
       diagnostics.map(({ kind, path }) => `${kind} ${path.join(".")}`),
       reported

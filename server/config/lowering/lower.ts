@@ -8,6 +8,7 @@ import { builtinServerIds, LspServerEntry } from "#common/records/config/server.
 import { texts } from "#common/records/config/value.ts"
 import { JsonRecord } from "#common/records/json-schema.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
+import { convertServers, foreignServerKeys } from "#server/config/lowering/foreign-server.ts"
 import { normalizeMcp } from "#server/config/lowering/mcp.ts"
 import { NativeAgent, NativeCommand, NativeSelection } from "#server/config/lowering/native.ts"
 import { type LoweringDiagnostic, makeReport, type Report, type SettingPath } from "#server/config/lowering/report.ts"
@@ -32,7 +33,7 @@ export const lower = Effect.fnUntraced(function* (
   const refusedPaths = nativePermissionPaths(written)
   if (refusedPaths.length > 0 && !(yield* OmitNativeRules))
     return yield* Effect.fail(refusedPermissionsError(source, refusedPaths))
-  const input = refusedPaths.length === 0 ? written : withoutNativeRules(written)
+  const input = convertServers(refusedPaths.length === 0 ? written : withoutNativeRules(written))
   const report = makeReport()
   for (const key of unsupportedKeys) if (Object.hasOwn(input, key)) report.unsupported([key])
   const value = Object.assign({ ...input }, ...normalizers.map((normalize) => withoutAbsent(normalize(input, report))))
@@ -40,8 +41,16 @@ export const lower = Effect.fnUntraced(function* (
 })
 
 const unsupportedKeys = ["plugins", "providers", "websearch", "warming"]
-/** The top-level keys that exist only in the second generation. */
-export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachments", "agents", "commands"]
+/** The top-level keys of the second generation and of other programs that are converted, or reported by `lower`. */
+export const nativeKeys: readonly string[] = [
+  ...unsupportedKeys,
+  ...foreignServerKeys,
+  "snapshots",
+  "media",
+  "attachments",
+  "agents",
+  "commands"
+]
 
 /** The top-level keys that contain agents. */
 export const agentKeys = ["agents", "agent", "mode"]

@@ -2,6 +2,7 @@
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { isEnvelope } from "#server/config/lowering/foreign-server.ts"
 import { NativeServer, NativeTimeout } from "#server/config/lowering/native.ts"
 import type { Report, SettingPath } from "#server/config/lowering/report.ts"
 
@@ -32,9 +33,6 @@ export function normalizeMcp({ mcp, experimental = {} }: JsonRecord, report: Rep
   return { mcp: Record.fromEntries(servers), experimental: { ...experimental, mcp_timeout: preferredTimeout } }
 }
 
-// A server may be named "servers" or "timeout".
-const isDirectServer = ({ type, enabled }: JsonRecord) => typeof type === "string" || typeof enabled === "boolean"
-const isEnvelope = (value: unknown): value is JsonRecord => isRecord(value) && !isDirectServer(value)
 const isGlobalTimeout = (value: unknown): value is NativeTimeout =>
   isEnvelope(value) &&
   Schema.is(NativeTimeout)(value) &&

@@ -4,6 +4,7 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { foreignServerKeys } from "#server/config/lowering/foreign-server.ts"
 import { lower } from "#server/config/lowering/lower.ts"
 import { mainSettingsFile } from "#server/config/paths.ts"
 import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source/source.ts"
@@ -41,7 +42,8 @@ const isOurs = (path: string, directory: string) =>
     const keys = Object.keys(value)
     if (keys.length === 0) return errors.length === 0
     if (holdsRules(value) || keys.some((key) => ownKeys.includes(key))) return true
-    if (unknownKeys(value).length > 0 || keys.every((key) => commonKeys.includes(key))) return false
+    if (unknownKeys(value).length > 0 || foreignServerKeys.some((key) => key in value)) return false
+    if (keys.every((key) => commonKeys.includes(key))) return false
     if (typeof value["model"] === "string" && !isModelName(value["model"])) return false
     const { model } = yield* decodeConfig((yield* lower(value)).value, path)
     return isModelName(model)

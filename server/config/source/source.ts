@@ -2,13 +2,14 @@
 
 import { dirname } from "node:path"
 import { Effect, Record } from "effect"
-import { isRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
 import { ConfigInfo } from "#common/records/config/config.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError, type DefinitionError } from "#server/config/error.ts"
+import { foreignServerKeys } from "#server/config/lowering/foreign-server.ts"
 import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type FilledSetting, filledSettings } from "#server/config/text/filled-settings.ts"
-import { findSettingOffset, jsonc, lineAt } from "#server/config/text/jsonc.ts"
+import { findSettingOffset, jsonc, lineAt, parseJsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, type ConfigText, substitute } from "#server/config/text/placeholder.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
@@ -22,7 +23,7 @@ export interface Source extends Pick<ConfigSource, "path" | "directory"> {
   readonly filled?: readonly FilledSetting[]
   /** Settings without effect, for the log. */
   readonly ignored?: readonly { readonly setting: string; readonly reason: string }[]
-  /** The errors of Markdown files that were left out. */
+  /** The errors of Markdown files and MCP servers that were left out. */
   readonly leftOut?: readonly DefinitionError[]
 }
 
@@ -47,25 +48,64 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   const allSettings = yield* jsonc(text, path)
   const data = isHeld ? withholdText(allSettings).kept : allSettings
   const { value, diagnostics } = yield* Effect.mapError(lower(data, path), (error) => withLines(error, text))
-  const info = yield* Effect.mapError(decodeConfig(value, path), (error) => withLines(error, text))
+  const { info, leftOut } = yield* Effect.mapError(decodeFile(value, path), (error) => withLines(error, text))
   const ignored = [
     ...diagnostics.map(({ path, message }) => ({ setting: path.join("."), reason: message })),
     ...unknownKeys(data).map((setting) => ({ setting, reason: "There is no such setting" }))
   ]
   const filled = isHeld ? [] : filledSettings(text, data, info, path)
-  return { path, directory, info, filled, ignored } satisfies Source
+  return {
+    path,
+    directory,
+    info,
+    filled,
+    ignored,
+    leftOut: leftOut.map((error) => withLines(error, text))
+  } satisfies Source
 })
 
-/** Adds the line of each invalid setting, as it is in the file. */
+type DecodedFile = Pick<Source, "info"> & { readonly leftOut: readonly ConfigInvalidError[] }
+
+/** An MCP server that can't be understood is switched off, so that it doesn't stop the conversations. */
+export const decodeFile = (value: unknown, path: string): Effect.Effect<DecodedFile, ConfigInvalidError> =>
+  Effect.map(decodeConfig(value, path), (info) => {
+    const unclearServers = Record.filter(info.mcp ?? {}, (entry) => Object.keys(entry).length === 0)
+    const issues = Object.keys(unclearServers).map((name) => ({
+      path: ["mcp", name, "command"],
+      message: "Missing key"
+    }))
+    return { info, leftOut: issues.length === 0 ? [] : [new ConfigInvalidError({ path, issues })] }
+  }).pipe(
+    Effect.catch((error) => {
+      const { issues = [] } = error.data
+      const names = issues.map(({ path: [section, name] }) => (section === "mcp" ? name : undefined))
+      if (!isRecord(value) || !isRecord(value["mcp"]) || names.includes(undefined)) return Effect.fail(error)
+      const off = Object.fromEntries(names.map((name) => [name, { enabled: false }]))
+      const remaining = { ...value, mcp: { ...value["mcp"], ...off } }
+      return Effect.map(decodeFile(remaining, path), ({ info, leftOut }) => ({ info, leftOut: [error, ...leftOut] }))
+    })
+  )
+
+/** Adds the line of each invalid setting, and names it as the file does. */
 function withLines(
   { data: { issues = [], ...data } }: ConfigInvalidError,
   { text, written, writtenOffset }: ConfigText
 ) {
-  const locatedIssues = issues.map((issue) => {
-    const offset = findSettingOffset(text, issue.path)
-    return offset === undefined ? issue : { ...issue, line: lineAt(written, writtenOffset(offset)) }
+  const settings = recordOf(parseJsonc(text).value)
+  const locatedIssues = issues.map(({ message, path: convertedPath }) => {
+    const path = writtenPath(settings, convertedPath)
+    const offset = findSettingOffset(text, path)
+    return { message, path, ...(offset !== undefined && { line: lineAt(written, writtenOffset(offset)) }) }
   })
   return new ConfigInvalidError({ ...data, issues: locatedIssues })
+}
+
+/** The conversion has moved all MCP servers to "mcp". */
+function writtenPath(settings: JsonRecord, path: readonly string[]) {
+  const [section = "", name = "", ...members] = path
+  const keys = section === "mcp" ? ["mcp", ...foreignServerKeys] : []
+  const writtenKey = keys.find((key) => Object.hasOwn(recordOf(settings[key]), name))
+  return writtenKey === undefined ? path : [writtenKey, name, ...members]
 }
 
 export const decodeConfig = (data: unknown, path: string) =>

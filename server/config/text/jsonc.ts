@@ -29,7 +29,8 @@ export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, C
 export function parseJsonc(text: string) {
   const errors: ParseError[] = []
   const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
-  return { value: value === undefined ? {} : value, errors }
+  // The parser creates a real prototype for "__proto__", in which settings would count unseen. A clone has none.
+  return { value: value === undefined ? {} : structuredClone(value), errors }
 }
 
 /**

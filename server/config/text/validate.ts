@@ -10,6 +10,15 @@ export const validateSettings = <A>(schema: Schema.Decoder<A>, data: unknown, so
     ({ issue }) =>
       new ConfigInvalidError({
         path: source,
-        issues: formatIssue(issue).issues.map(({ message, path = [] }) => ({ message, path: path.map(String) }))
+        issues: withoutRuledOut(formatIssue(issue).issues).map(({ message, path = [] }) => ({
+          message,
+          path: path.map(String)
+        }))
       })
   )
+
+/** If a setting may have several forms, only one of them is meant. That another has no such member is no mistake. */
+function withoutRuledOut<Issue extends { readonly message: string }>(issues: readonly Issue[]) {
+  const meant = issues.filter(({ message }) => message !== "Expected never")
+  return meant.length > 0 ? meant : issues
+}

@@ -60,6 +60,15 @@ it.each<[held: readonly string[], written: object, kept: object]>([
     },
     { mcp: { timeout: { request: 1 }, servers: { b: { disabled: true } } } }
   ],
+  [
+    ["mcp npx a", "mcp https://b.test", "mcp c"],
+    {
+      mcpServers: { a: { command: "npx", args: ["a"] } },
+      mcp: { timeout: { url: "https://b.test" }, servers: { timeout: { command: "c" } } }
+    },
+    { mcp: { servers: {} } }
+  ],
+  [["mcp a"], { mcpServers: { servers: { timeout: { command: "a" } } } }, { mcp: { servers: {} } }],
   [["mcp a", "mcp b"], { mcp: { a: { enabled: true }, b: { enabled: true, disabled: true } } }, { mcp: {} }],
   [
     ["provider lab https://lab.test", "provider b"],

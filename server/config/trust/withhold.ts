@@ -8,6 +8,7 @@ import { defaultToolOutput } from "#common/records/config/config.ts"
 import type { HeldSetting } from "#common/records/trust.ts"
 import { isReadUnasked } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
+import { convertServers } from "#server/config/lowering/foreign-server.ts"
 import { agentKeys } from "#server/config/lowering/lower.ts"
 import { files, readingsOf, replaceShell } from "#server/config/markdown/template.ts"
 
@@ -28,8 +29,7 @@ interface SplitSettings<Settings> {
 export function withhold<Settings>(settings: Settings): SplitSettings<Settings> {
   if (!isRecord(settings)) return { kept: settings, held: [] }
   const held: WithheldSetting[] = []
-  // The parser creates a real prototype for "__proto__". A clone has only own members.
-  const members = Record.map(structuredClone(settings), (value, key) =>
+  const members = Record.map(convertServers(settings), (value, key) =>
     agentKeys.includes(key) && isRecord(value) ? Record.map(value, withRules) : value
   )
   const kept = splitMembers(members, settingFilters, (kind, detail, value) => void held.push({ kind, detail, value }))
@@ -120,7 +120,7 @@ const servers: SettingFilter = filterEach((entry, hold, place) => {
   const name = place.at(-1)!
   // In the second generation, the servers are under "servers", beside the timeouts.
   if (isRecord(entry) && !isServer(entry)) {
-    if (name === "timeout") return entry
+    if (name === "timeout" && Object.values(entry).every(Predicate.isNumber)) return entry
     if (name === "servers") return servers(entry, hold, place)
   }
   return hold("mcp", commandOf(entry) ?? name, [name, entry])

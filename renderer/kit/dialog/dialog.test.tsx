@@ -196,8 +196,6 @@ describe("the stack", () => {
     await userEvent.keyboard("{Escape}")
     await inputMethod.commit("论文")
     await expect.element(page.getByRole("dialog")).toHaveAttribute("data-expanded")
-    // Until then, Escape counts as one press too many for the input method.
-    await new Promise((done) => setTimeout(done, 1000))
     await userEvent.keyboard("{Escape}")
     await expect.element(button("打开")).toHaveFocus()
   })

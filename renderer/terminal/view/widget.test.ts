@@ -54,3 +54,15 @@ test("a key that follows a composed word at once doesn't overtake it", async () 
   }
   await expect.poll(sent).toBe("한.".repeat(10))
 })
+
+test("text that an input method writes without composing it arrives once, as on Windows and macOS", async () => {
+  const sent = openTerminal()
+  const details = { key: "Process", code: "Minus", windowsVirtualKeyCode: 229 }
+  for (const expected of ["——a", "——a——a", "——a——a——a"]) {
+    const keyDown = cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...details })
+    await Promise.all([keyDown, inputMethod.commit("——")])
+    await cdp().send("Input.dispatchKeyEvent", { type: "keyUp", ...details })
+    await press("a", "KeyA", 65)
+    await expect.poll(sent).toBe(expected)
+  }
+})

@@ -77,6 +77,8 @@ export function createWidget({ container, signal, ...options }: WidgetOptions) {
   container.addEventListener("keydown", hideShift, { capture: true, signal })
 
   terminal.attachCustomKeyEventHandler((event) => {
+    // In the widget's hidden field, the character would later count as text of an input method, and be sent twice.
+    if (event.type === "keypress") event.preventDefault()
     if (event.type !== "keydown" || isComposing(event)) return true
     // Programs can't tell it from Tab, but the window has a shortcut for it.
     if (event.ctrlKey && event.key === "Tab") return false

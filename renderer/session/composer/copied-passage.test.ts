@@ -27,8 +27,7 @@ test.for([
   ["a", "a初稿", ""],
   ["{Control>}v{/Control}", "你好初稿", ""],
   [" ", "初稿", "你好"],
-  ["{Enter}", "初稿", "你好"],
-  ["{Backspace}", "初稿", "你好"],
+  ["{Delete}", "稿", ""],
   ["{Shift>}{ArrowLeft}{/Shift}", "初稿", "你"]
 ])("a copied passage stays marked, and %j is for the editor or the passage", async ([keys, text, selection]) => {
   const { scroller, editor } = await openConversation()
@@ -41,6 +40,18 @@ test.for([
   await expect.poll(() => editor.textContent).toBe(text)
   expect([marked(), selected()]).toEqual(["", selection])
   expect(document.activeElement).toBe(selection ? scroller : editor)
+})
+
+test("after a click into the editor, all keys are for it", async () => {
+  const { editor } = await openConversation()
+  await page.getByText("你好").dblClick()
+  await userEvent.keyboard("{Control>}c{/Control}")
+  await expect.element(page.getByLabelText("消息")).toHaveFocus()
+  await page.getByLabelText("消息").click()
+  expect(marked()).toBe("")
+  await userEvent.keyboard("{Home} ")
+  await expect.poll(() => editor.textContent!.trimStart()).toBe("初稿")
+  await expect.element(page.getByLabelText("消息")).toHaveFocus()
 })
 
 test("a passage that was selected with the keyboard keeps the focus", async () => {

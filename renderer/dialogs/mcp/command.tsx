@@ -12,7 +12,8 @@ export function useMcpCommand() {
       title: t("dialog.mcp.title"),
       description: t("command.mcp.toggle.description"),
       category: t("command.category.agent"),
-      keybind: "mod+;",
+      // Chinese input methods on Linux take Ctrl+; for themselves.
+      keybind: "shift+mod+;,mod+;",
       slash: "mcp",
       onSelect: () => show(import("#renderer/dialogs/mcp/mcp-dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
     }

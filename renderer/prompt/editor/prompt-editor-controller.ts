@@ -56,6 +56,7 @@ interface ControllerInput {
 }
 
 const MAX_CLASSIC_MENTIONS = 10
+const EXTRA_ESCAPE_MS = 1000
 
 export function createPromptEditorController(input: ControllerInput) {
   const { prompt } = input
@@ -194,8 +195,19 @@ export function createPromptEditorController(input: ControllerInput) {
     dispatch({ type: "input.changed" })
   }
 
+  let wordCancelledAt = -Infinity
+
   function onKeyDown(event: KeyboardEvent) {
-    if (!isComposing(event) && !surface()?.composing() && handleKey(event)) event.preventDefault()
+    if (isComposing(event) || surface()?.composing()) {
+      wordCancelledAt = event.code === "Escape" ? event.timeStamp : -Infinity
+    } else if (isExtraEscape(event) || handleKey(event)) event.preventDefault()
+  }
+
+  /** Whoever cancels a word in an input method often presses Escape once too often, and would stop the answer. */
+  function isExtraEscape({ key, timeStamp }: KeyboardEvent) {
+    const isExtra = key === "Escape" && timeStamp - wordCancelledAt < EXTRA_ESCAPE_MS
+    wordCancelledAt = -Infinity
+    return isExtra
   }
 
   function handleKey(event: KeyboardEvent) {

@@ -11,6 +11,7 @@ import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import type { SessionPageActions } from "#renderer/session/actions/session-actions.ts"
 import { createSessionComposerController } from "#renderer/session/composer/composer-state.ts"
+import { focusEditorAfterCopy } from "#renderer/session/composer/copied-passage.ts"
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
 import { createSessionComposerRegionController } from "#renderer/session/composer/region-controller.ts"
 import { SessionComposerRegion } from "#renderer/session/composer/region.tsx"
@@ -106,14 +107,14 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     return <SessionComposerRegion controller={controller} promptInput={<Editor />} />
   }
 
+  const places = { scroller: scroll.element, editor: () => activeEditor()?.element, focusEditor: focusPrompt }
   const { recordPlace, handleKeyDown } = createTypeToFocus({
+    ...places,
     isDialogOpen: () => Boolean(dialog.active),
     conversation: page.element,
-    editor: () => activeEditor()?.element,
-    focusEditor: focusPrompt,
-    scroller: scroll.element,
     markScrollGesture: scroll.markGesture
   })
+  focusEditorAfterCopy(places)
 
   // An input method needs a focused field: the first letter of a Chinese word would otherwise stay Latin.
   const handleClick = (event: MouseEvent) => void (isIdleClick(event, scroll.element()) && focusPrompt())

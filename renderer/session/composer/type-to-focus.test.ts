@@ -69,6 +69,7 @@ test.for([
 test.for([
   ["回答", "消息"],
   ["复制", "消息"],
+  ["引用", "消息"],
   ["全屏", "网址"],
   ["编译", ""]
 ])("a click on %s leaves the cursor in “%s”, where an input method can begin a word", async ([clicked, expected]) => {
@@ -76,7 +77,11 @@ test.for([
   const conversation = document.querySelector<HTMLElement>("#conversation")!
   const opener = Object.assign(document.createElement("button"), { textContent: "全屏" })
   opener.addEventListener("click", () => document.querySelector("input")!.focus())
-  conversation.append(opener)
+  const quiet = Object.assign(document.createElement("button"), { textContent: "引用" })
+  quiet.addEventListener("mousedown", (event) => event.preventDefault())
+  conversation.append(opener, quiet)
+  conversation.tabIndex = -1
+  conversation.focus()
   const handleClick = (event: MouseEvent) => void (isIdleClick(event, conversation) && editor.focus())
   document.addEventListener("click", handleClick)
   onTestFinished(() => document.removeEventListener("click", handleClick))

@@ -83,13 +83,16 @@ export function isIdleClick(event: MouseEvent, scroller: HTMLElement | undefined
   if (!scroller || !(target instanceof Element) || target !== event.target || !scroller.contains(target)) return false
   const control = target.closest(CONTROL)
   if (getSelection()?.toString()) return false
-  if (control && !control.contains(scroller)) return isClickedButton(control, event)
+  if (control && !control.contains(scroller)) return isClickedButton(control, scroller, event)
   return !event.defaultPrevented
 }
 
 /** Whether the button was pressed with the mouse, and has done its work without moving the focus elsewhere. */
-const isClickedButton = (control: Element, { detail }: MouseEvent) =>
-  detail > 0 && control === document.activeElement && control.matches("button:not([aria-haspopup])")
+const isClickedButton = (control: Element, scroller: HTMLElement, { detail }: MouseEvent) =>
+  detail > 0 &&
+  // Copy buttons don't take the focus. It stays in the conversation if text was selected there.
+  (control === document.activeElement || scroller === document.activeElement) &&
+  control.matches("button:not([aria-haspopup])")
 
 function deepestFocused() {
   let focused = document.activeElement

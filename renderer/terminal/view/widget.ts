@@ -33,6 +33,10 @@ const CONTROL_CHARACTERS = /[^\P{Cc}\t\r\n]/gu
 export const loadFont = (family: string) =>
   document.fonts.load(`${FONT_SIZE}px ${family}`).catch(logFailure("load the terminal's font"))
 
+/** The character comes with the following "keypress". With an input method, it can be another one, such as "，". */
+const isCharacterKey = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  key.length === 1 && !altKey && !ctrlKey && !metaKey
+
 export function createWidget({ container, signal, ...options }: WidgetOptions) {
   function followLink(event: MouseEvent, url: string) {
     const isOpenClick = (event.shiftKey || event.ctrlKey || event.metaKey) && !event.altKey && event.button === 0
@@ -60,10 +64,25 @@ export function createWidget({ container, signal, ...options }: WidgetOptions) {
   // The built-in widths are those of Unicode from 2010, but shells count an emoji as two cells.
   terminal.loadAddon(new Unicode11Addon())
   terminal.unicode.activeVersion = "11"
+
+  /** The widget sends a composed word a moment later. A key that follows at once must not overtake it. */
+  let isWordPending = false
+  function awaitWord() {
+    isWordPending = true
+    setTimeout(() => (isWordPending = false))
+  }
+  container.addEventListener("compositionend", awaitWord, { signal })
+  // While a key is down, the widget ignores text that comes without one of its own, such as "——" with Shift.
+  const hideShift = (event: KeyboardEvent) => event.key === "Shift" && event.stopPropagation()
+  container.addEventListener("keydown", hideShift, { capture: true, signal })
+
   terminal.attachCustomKeyEventHandler((event) => {
+    // In the widget's hidden field, the character would later count as text of an input method, and be sent twice.
+    if (event.type === "keypress") event.preventDefault()
     if (event.type !== "keydown" || isComposing(event)) return true
     // Programs can't tell it from Tab, but the window has a shortcut for it.
     if (event.ctrlKey && event.key === "Tab") return false
+    if (isCharacterKey(event) && !isWordPending) return false
     if (!event.ctrlKey || !event.shiftKey || event.metaKey || latinKey(event) !== "c") return !options.isShortcut(event)
     event.preventDefault()
     // Unlike the clipboard API, this also works on a page without HTTPS. The widget provides the text.

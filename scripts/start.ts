@@ -58,20 +58,17 @@ function servePages(invitation: "openInBrowser" | "openInBrowserInstead", args: 
   requireWritable(Object.values(folders))
   const release = join(import.meta.dirname, "../dist/main.js")
   // Other users of this computer can reach the server too, and could run commands with it.
-  const login = !process.env["KESTRUNE_SERVER_PASSWORD"] && {
-    username: "kestrune",
-    password: randomBytes(24).toString("base64url")
-  }
-  const env = {
-    ...process.env,
-    ...(login && { KESTRUNE_SERVER_USERNAME: login.username, KESTRUNE_SERVER_PASSWORD: login.password })
-  }
+  const username = process.env["KESTRUNE_SERVER_USERNAME"] || "kestrune"
+  const chosenPassword = process.env["KESTRUNE_SERVER_PASSWORD"]
+  const password = chosenPassword || randomBytes(24).toString("base64url")
+  const env = { ...process.env, KESTRUNE_SERVER_USERNAME: username, KESTRUNE_SERVER_PASSWORD: password }
   const options: SpawnOptions = { cwd: folders.firstProject, env, stdio: ["ignore", "pipe", "inherit"] }
   const server = run(process.execPath, [...serverFlags, release, ...args], options)
   createInterface(server.child.stdout!).on("line", (line) => {
     const address = /(?<=listening on )\S+/.exec(line)?.[0]
     if (!address) return console.log(line)
-    const { href } = Object.assign(new URL(address), login)
+    // The browser asks for a password that the user has chosen.
+    const { href } = Object.assign(new URL(address), { username, password: chosenPassword ? "" : password })
     console.log(line.replace(address, () => href))
     console.error(`\n${say(invitation, { address: href })}`)
   })

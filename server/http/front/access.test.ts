@@ -61,6 +61,28 @@ it.effect.each([
 )
 
 it.each([
+  ["a page that is opened", "navigate", "kestrune:old", true],
+  ["a page without a password yet", "cors", "", true],
+  ["a page that was opened before the password changed", "cors", "kestrune:old", false],
+  ["another program", undefined, "kestrune:old", true]
+])("whether the browser asks for the password: %s", (_name, mode, login, asks) => {
+  const { checkRequest } = makeAccess({ hostname: "127.0.0.1", username: "kestrune", password: "new" })
+  const headers = {
+    ...(mode && { "sec-fetch-mode": mode }),
+    ...(login && { authorization: `Basic ${encoded(login)}` })
+  }
+  const request = {
+    method: "GET",
+    url: "/",
+    headers: Headers.fromInput(headers),
+    remoteAddress: Option.none()
+  } as const
+  const refusal = Effect.runSync(checkRequest(request))
+  assert.strictEqual(refusal?.status, 401)
+  assert.strictEqual(refusal?.headers["www-authenticate"] !== undefined, asks)
+})
+
+it.each([
   ["127.0.0.1:4777", "127.0.0.1", undefined],
   ["localhost", "127.0.0.1", undefined],
   ["[::1]:4777", "::1", undefined],

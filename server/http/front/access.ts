@@ -64,7 +64,7 @@ export function makeAccess(options: AccessOptions) {
     checkRequest: Effect.fnUntraced(function* (request, { hasTicket } = { hasTicket: false }) {
       if (expectedDigest !== undefined) {
         if (hasTicket) return undefined
-        if (!(yield* knowsPassword(request))) return unauthorized
+        if (!(yield* knowsPassword(request))) return isFromOldPage(request) ? outdatedPassword : unauthorized
         // After the user has entered the password, the browser also sends it with requests of other pages.
         const isRememberedPassword = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
         return isRememberedPassword ? rememberedPasswordForbidden : undefined
@@ -90,10 +90,12 @@ function remoteSender({ remoteAddress, headers }: Request) {
 export const isPublicWebPath = ({ method, url }: Request) =>
   method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
-const unauthorized = HttpServerResponse.empty({
-  status: 401,
-  headers: { "www-authenticate": 'Basic realm="kestrune"' }
-})
+/** Browsers show this text to a user who has cancelled their password dialog. */
+const outdatedPassword = HttpServerResponse.text(
+  "请打开终端里显示的地址。\n請開啟終端機裡顯示的網址。\nOpen the address that the terminal shows.\n",
+  { status: 401, contentType: "text/plain; charset=utf-8" }
+)
+const unauthorized = HttpServerResponse.setHeader(outdatedPassword, "www-authenticate", 'Basic realm="kestrune"')
 const forbidden = (message: string) => errorResponse(403, { name: "Forbidden", data: { message } })
 const originForbidden = forbidden("Pages of this origin may not use this server. `--cors ORIGIN` admits them.")
 const rememberedPasswordForbidden = forbidden(
@@ -114,6 +116,13 @@ function isOwnPage(request: Request, options: CorsOptions) {
     originHeader ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
   return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
+
+/**
+ * Returns whether a page sends a password that was valid when it was opened. `npm start` makes a new one each time, and the
+ * browser would ask for it over and over, while the page itself says what to do.
+ */
+const isFromOldPage = (request: Request) =>
+  !["navigate", undefined].includes(request.headers["sec-fetch-mode"]) && credentialFromRequest(request).password !== ""
 
 /** Browsers set this header, and pages can't change it. */
 const isFromOtherOrigin = ({ headers }: Request) =>

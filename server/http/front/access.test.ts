@@ -61,25 +61,14 @@ it.effect.each([
 )
 
 it.each([
-  ["a page that is opened", "navigate", "kestrune:old", true],
-  ["a page without a password yet", "cors", "", true],
-  ["a page that was opened before the password changed", "cors", "kestrune:old", false],
-  ["another program", undefined, "kestrune:old", true]
-])("whether the browser asks for the password: %s", (_name, mode, login, asks) => {
-  const { checkRequest } = makeAccess({ hostname: "127.0.0.1", username: "kestrune", password: "new" })
-  const headers = {
-    ...(mode && { "sec-fetch-mode": mode }),
-    ...(login && { authorization: `Basic ${encoded(login)}` })
-  }
-  const request = {
-    method: "GET",
-    url: "/",
-    headers: Headers.fromInput(headers),
-    remoteAddress: Option.none()
-  } as const
-  const refusal = Effect.runSync(checkRequest(request))
-  assert.strictEqual(refusal?.status, 401)
-  assert.strictEqual(refusal?.headers["www-authenticate"] !== undefined, asks)
+  ["a page that is opened", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "navigate" }, "old", 401],
+  ["a page without a password yet", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "cors" }, "", 401],
+  ["a page with an old password", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "cors" }, "old", 403],
+  ["a page of another server", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "cors" }, "old", 401],
+  ["a script", { "sec-fetch-mode": "cors" }, "old", 401]
+])("the browser asks for the password after a 401 only: %s", (_name, headers, password, status) => {
+  const authorization = `Basic ${encoded(`kestrune:${password}`)}`
+  assert.strictEqual(judge({ password: "new" }, { ...headers, authorization }), status)
 })
 
 it.each([

@@ -91,11 +91,19 @@ export const isPublicWebPath = ({ method, url }: Request) =>
   method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
 /** Browsers show this text to a user who has cancelled their password dialog. */
-const outdatedPassword = HttpServerResponse.text(
+const unauthorized = HttpServerResponse.text(
   "请打开终端里显示的地址。\n請開啟終端機裡顯示的網址。\nOpen the address that the terminal shows.\n",
-  { status: 401, contentType: "text/plain; charset=utf-8" }
+  {
+    status: 401,
+    contentType: "text/plain; charset=utf-8",
+    headers: { "www-authenticate": 'Basic realm="kestrune"' }
+  }
 )
-const unauthorized = HttpServerResponse.setHeader(outdatedPassword, "www-authenticate", 'Basic realm="kestrune"')
+/** Not a 401, or the browser would forget the password and ask for it at the page's next request. */
+const outdatedPassword = errorResponse(403, {
+  name: "OutdatedPassword",
+  data: { message: "The password has changed. Open the address that the terminal shows." }
+})
 const forbidden = (message: string) => errorResponse(403, { name: "Forbidden", data: { message } })
 const originForbidden = forbidden("Pages of this origin may not use this server. `--cors ORIGIN` admits them.")
 const rememberedPasswordForbidden = forbidden(
@@ -118,11 +126,13 @@ function isOwnPage(request: Request, options: CorsOptions) {
 }
 
 /**
- * Returns whether a page sends a password that was valid when it was opened. `npm start` makes a new one each time, and the
- * browser would ask for it over and over, while the page itself says what to do.
+ * Returns whether a page of this server sends a password that was valid when it was opened. `npm start` makes a new one each
+ * time. The page itself says what to do, and goes on once the browser knows the new one.
  */
 const isFromOldPage = (request: Request) =>
-  !["navigate", undefined].includes(request.headers["sec-fetch-mode"]) && credentialFromRequest(request).password !== ""
+  request.headers["sec-fetch-site"] === "same-origin" &&
+  request.headers["sec-fetch-mode"] !== "navigate" &&
+  credentialFromRequest(request).password !== ""
 
 /** Browsers set this header, and pages can't change it. */
 const isFromOtherOrigin = ({ headers }: Request) =>

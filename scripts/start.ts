@@ -58,19 +58,24 @@ function servePages(invitation: "openInBrowser" | "openInBrowserInstead", args: 
   requireWritable(Object.values(folders))
   const release = join(import.meta.dirname, "../dist/main.js")
   // Other users of this computer can reach the server too, and could run commands with it.
-  const username = process.env["KESTRUNE_SERVER_USERNAME"] || "kestrune"
-  const chosenPassword = process.env["KESTRUNE_SERVER_PASSWORD"]
-  const password = chosenPassword || randomBytes(24).toString("base64url")
-  const env = { ...process.env, KESTRUNE_SERVER_USERNAME: username, KESTRUNE_SERVER_PASSWORD: password }
+  const login = !process.env["KESTRUNE_SERVER_PASSWORD"] && {
+    // For a user name that it knows, Firefox sends the password that it remembers, instead of the one in the address.
+    username: `kestrune-${randomBytes(3).toString("hex")}`,
+    password: randomBytes(24).toString("base64url")
+  }
+  const env = {
+    ...process.env,
+    ...(login && { KESTRUNE_SERVER_USERNAME: login.username, KESTRUNE_SERVER_PASSWORD: login.password })
+  }
   const options: SpawnOptions = { cwd: folders.firstProject, env, stdio: ["ignore", "pipe", "inherit"] }
   const server = run(process.execPath, [...serverFlags, release, ...args], options)
   createInterface(server.child.stdout!).on("line", (line) => {
     const address = /(?<=listening on )\S+/.exec(line)?.[0]
     if (!address) return console.log(line)
-    // The browser asks for a password that the user has chosen.
-    const { href } = Object.assign(new URL(address), { username, password: chosenPassword ? "" : password })
+    const { href } = Object.assign(new URL(address), login)
     console.log(line.replace(address, () => href))
     console.error(`\n${say(invitation, { address: href })}`)
+    if (!login) console.error(say("signIn", { username: process.env["KESTRUNE_SERVER_USERNAME"] ?? "kestrune" }))
   })
   return server
 }

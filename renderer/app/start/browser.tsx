@@ -8,9 +8,9 @@ import { PlatformProvider } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 
 export async function startInBrowser() {
-  // `npm start` prints an address with the login. The browser remembers the login, but refuses relative requests from such
-  // an address, so it is removed.
-  if (URL.parse(document.baseURI)?.username) {
+  // `npm start` prints an address with the password. The browser remembers the password, but refuses relative requests
+  // from such an address, so it is removed.
+  if (URL.parse(document.baseURI)?.password) {
     location.replace(Object.assign(new URL(location.href), { username: "", password: "" }).href)
     return new Promise<never>(() => {})
   }

@@ -64,7 +64,7 @@ export function makeAccess(options: AccessOptions) {
     checkRequest: Effect.fnUntraced(function* (request, { hasTicket } = { hasTicket: false }) {
       if (expectedDigest !== undefined) {
         if (hasTicket) return undefined
-        if (!(yield* knowsPassword(request))) return isFromOldPage(request) ? outdatedPassword : unauthorized
+        if (!(yield* knowsPassword(request))) return refuseLogin(request)
         // After the user has entered the password, the browser also sends it with requests of other pages.
         const isRememberedPassword = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
         return isRememberedPassword ? rememberedPasswordForbidden : undefined
@@ -90,14 +90,18 @@ function remoteSender({ remoteAddress, headers }: Request) {
 export const isPublicWebPath = ({ method, url }: Request) =>
   method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
+function refuseLogin(request: Request) {
+  if (isFromOldPage(request)) return outdatedPassword
+  return request.headers["accept"]?.includes("text/html") ? unauthorizedPage : unauthorized
+}
+
+const status = 401
+const headers = { "www-authenticate": 'Basic realm="kestrune"' }
+const unauthorized = HttpServerResponse.empty({ status, headers })
 /** Browsers show this text to a user who has cancelled their password dialog. */
-const unauthorized = HttpServerResponse.text(
+const unauthorizedPage = HttpServerResponse.text(
   "请打开终端里显示的地址。\n請開啟終端機裡顯示的網址。\nOpen the address that the terminal shows.\n",
-  {
-    status: 401,
-    contentType: "text/plain; charset=utf-8",
-    headers: { "www-authenticate": 'Basic realm="kestrune"' }
-  }
+  { status, headers, contentType: "text/plain; charset=utf-8" }
 )
 /** Not a 401, or the browser would forget the password and ask for it at the page's next request. */
 const outdatedPassword = errorResponse(403, {

@@ -59,7 +59,8 @@ function servePages(invitation: "openInBrowser" | "openInBrowserInstead", args: 
   const release = join(import.meta.dirname, "../dist/main.js")
   // Other users of this computer can reach the server too, and could run commands with it.
   const login = !process.env["KESTRUNE_SERVER_PASSWORD"] && {
-    username: "kestrune",
+    // For a user name that it knows, Firefox sends the password that it remembers, instead of the one in the address.
+    username: `kestrune-${randomBytes(3).toString("hex")}`,
     password: randomBytes(24).toString("base64url")
   }
   const env = {
@@ -74,6 +75,7 @@ function servePages(invitation: "openInBrowser" | "openInBrowserInstead", args: 
     const { href } = Object.assign(new URL(address), login)
     console.log(line.replace(address, () => href))
     console.error(`\n${say(invitation, { address: href })}`)
+    if (!login) console.error(say("signIn", { username: process.env["KESTRUNE_SERVER_USERNAME"] ?? "kestrune" }))
   })
   return server
 }

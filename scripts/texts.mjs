@@ -77,6 +77,11 @@ const texts = {
     zh: "窗口没有打开。请改用浏览器打开 {address}，那里的对话与窗口里的分开保存；按 Ctrl+C 结束程序。",
     zht: "視窗沒有開啟。請改用瀏覽器開啟 {address}，那裡的對話與視窗裡的分開儲存；按 Ctrl+C 結束程式。"
   },
+  signIn: {
+    en: "The browser will ask for the user name {username} and for the password in KESTRUNE_SERVER_PASSWORD.",
+    zh: "浏览器会要求登录：用户名是 {username}，密码是 KESTRUNE_SERVER_PASSWORD 的值。",
+    zht: "瀏覽器會要求登入：使用者名稱是 {username}，密碼是 KESTRUNE_SERVER_PASSWORD 的值。"
+  },
   unseenWindow: {
     en: "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it.",
     zh: "没有屏幕，窗口不会显示。可以通过 --remote-debugging-port 操作它；按 Ctrl+C 结束。",

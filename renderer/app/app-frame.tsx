@@ -109,6 +109,14 @@ function LostConnection() {
     const connection = bundle().sdk.server
     return servers.health[key()]?.isRefused && connection.type === "http" ? connection : undefined
   }
+  function explain() {
+    const refused = refusedServer()
+    if (!refused) return t("app.server.lost")
+    // In a browser, the page's own server may have a new password after each start.
+    return refused.http.url === location.origin
+      ? t("app.server.newPassword")
+      : t("app.server.refused", { server: serverName(refused) })
+  }
   function isLost() {
     if (sidebar?.switchesAccount()) return false
     const stream = bundle().sdk.streamStatus()
@@ -120,9 +128,7 @@ function LostConnection() {
     <Show when={staysLost()}>
       <div data-component="lost-connection" role="alert">
         <Icon name="circle-alert" />
-        <span>
-          {refusedServer() ? t("app.server.refused", { server: serverName(refusedServer()) }) : t("app.server.lost")}
-        </span>
+        <span>{explain()}</span>
         <Show when={refusedServer()}>
           {(refused) => (
             <Button variant="ghost" size="compact" onClick={() => void openDialog(refused())}>

@@ -5,6 +5,7 @@ const texts = {
   "app.server.retrying": "Trying again…",
   "app.server.otherServers": "Other servers",
   "app.server.refused": "“{{server}}” doesn’t accept the saved password.",
+  "app.server.newPassword": "The assistant has a new password. Open the address that the terminal shows.",
   "app.server.changePassword": "Change password",
   "app.server.lost": "The connection to the assistant is lost. Trying again…",
   "app.git.missing": "The assistant’s changes can’t be undone",

@@ -8,6 +8,7 @@ export default {
   "app.server.retrying": "正在重试…",
   "app.server.otherServers": "其他服务器",
   "app.server.refused": "“{{server}}”不接受保存的密码。",
+  "app.server.newPassword": "助手的密码已更换，请打开终端里显示的地址。",
   "app.server.changePassword": "更改密码",
   "app.server.lost": "与助手的连接已断开，正在重试…",
   "app.git.missing": "助手的修改将无法撤回",

@@ -8,6 +8,7 @@ export default {
   "app.server.retrying": "正在重試…",
   "app.server.otherServers": "其他伺服器",
   "app.server.refused": "「{{server}}」不接受儲存的密碼。",
+  "app.server.newPassword": "助手的密碼已更換，請開啟終端機裡顯示的網址。",
   "app.server.changePassword": "更改密碼",
   "app.server.lost": "與助手的連線已中斷，正在重試…",
   "app.git.missing": "助手的修改將無法復原",

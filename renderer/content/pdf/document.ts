@@ -1,6 +1,6 @@
 // Opens PDF files. Their scripts, forms and links stay inactive: only pictures and text are drawn.
 
-import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist"
+import { getDocument, GlobalWorkerOptions, PDFWorker, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs"
 // oxlint-disable-next-line import/default -- with "?worker&url" the default export is the address
 import workerAddress from "#renderer/content/pdf/worker.ts?worker&url"
 import { logFailure } from "#renderer/platform/log-failure.ts"

@@ -1,4 +1,4 @@
-import { type PDFPageProxy, TextLayer } from "pdfjs-dist"
+import { type PDFPageProxy, TextLayer } from "pdfjs-dist/legacy/build/pdf.mjs"
 import { markPhrases } from "#renderer/content/pdf/marks.ts"
 import "./draw.css"
 

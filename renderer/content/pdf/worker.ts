@@ -1,6 +1,6 @@
 // The worker of PDF.js, with a limit to what a packed stream unpacks to. Otherwise 2 MB could take all memory.
 
-import "pdfjs-dist/build/pdf.worker.min.mjs"
+import "pdfjs-dist/legacy/build/pdf.worker.min.mjs"
 
 /** Enough for the picture of an A3 page at 600 dpi in colour, even if it is blank. */
 const BASE_BYTES = 256 * 1024 * 1024

@@ -67,7 +67,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
       <Field name="name" />
       <div data-slot="server-form-credentials">
         <Field name="username" />
-        <Field name="password" type="password" autocomplete="new-password" />
+        <Field name="password" type="password" />
       </div>
       <NotEncryptedWarning typed={form().url} />
       <footer>

@@ -62,6 +62,11 @@ test("a field says that it has copied only when it has", async () => {
   expect(write.mock.calls).toEqual([["https://example.org/论文"], ["https://example.org/论文"]])
 })
 
+test("browsers never fill in a saved password where a key is asked for", () => {
+  show(() => <TextField type="password" autocomplete="off" label="密钥" />)
+  expect(document.querySelector("input")!.autocomplete).toBe("new-password")
+})
+
 test("a field of several lines grows with its text, and shows its error only while invalid", async () => {
   const [text, setText] = createSignal("")
   show(() => (

@@ -18,6 +18,7 @@ const refused: Answer = () => {
 }
 const good = json({ healthy: true, version: "1" })
 const locked = json({}, 401)
+const outdated = json({ name: "OutdatedPassword" }, 403)
 
 test.each([
   ["first generation", page, good, { healthy: true, version: "1" }, 2, "v1"],
@@ -25,6 +26,7 @@ test.each([
   ["unhealthy", json({ healthy: false, pid: 7, version: "2" }), refused, { healthy: false, version: "2" }, 1, "v2"],
   ["without a process id", json({ healthy: true, pid: "7" }), json(1), { healthy: true }, 1, "v1"],
   ["another password", locked, locked, { healthy: false, isRefused: true }, 1, "v2"],
+  ["a password that has changed", outdated, outdated, { healthy: false, isRefused: true }, 1, "v2"],
   ["not reachable", refused, refused, { healthy: false }, 6, "v2"]
 ])(
   "the health and the protocol are detected for a server: %s",

@@ -4,6 +4,7 @@ import { type Accessor, createEffect, onCleanup } from "solid-js"
 import type { ServerEntry } from "#common/client/client.ts"
 import { sleep } from "#common/client/event-stream.ts"
 import type { Fields } from "#common/client/url.ts"
+import { isRecord } from "#common/json.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { accessKey, ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
@@ -79,7 +80,7 @@ export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeo
     if (!firstGeneration.delete(server.url)) {
       const second = await readRecord(server, "/api/health", { fetch, signal })
       if (typeof second.record?.["healthy"] === "boolean") return healthStatus(second.record)
-      if (second.status === 401) return { healthy: false, isRefused: true }
+      if (isRefusal(second)) return { healthy: false, isRefused: true }
       if (signal.aborted) break
     }
     const first = await readRecord(server, "/global/health", { fetch, signal })
@@ -87,12 +88,16 @@ export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeo
       firstGeneration.add(server.url)
       return healthStatus(first.record)
     }
-    if (first.status === 401) return { healthy: false, isRefused: true }
+    if (isRefusal(first)) return { healthy: false, isRefused: true }
     if (attempt === RETRIES || !isRetryableTransportError(first.error)) break
     await sleep(RETRY_DELAY_MS * (attempt + 1), signal)
   }
   return healthStatus({})
 }
+
+/** A server's own pages get another status, because the browser would forget the password after a 401. */
+const isRefusal = ({ status, error }: { status?: number | undefined; error?: unknown }) =>
+  status === 401 || (isRecord(error) && error["name"] === "OutdatedPassword")
 
 const healthStatus = ({ healthy, version }: Fields): HealthStatus => ({
   healthy: healthy === true,

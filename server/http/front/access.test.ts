@@ -61,6 +61,17 @@ it.effect.each([
 )
 
 it.each([
+  ["a page that is opened", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "navigate" }, "old", 401],
+  ["a page without a password yet", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "cors" }, "", 401],
+  ["a page with an old password", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "cors" }, "old", 403],
+  ["a page of another server", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "cors" }, "old", 401],
+  ["a script", { "sec-fetch-mode": "cors" }, "old", 401]
+])("the browser asks for the password after a 401 only: %s", (_name, headers, password, status) => {
+  const authorization = `Basic ${encoded(`kestrune:${password}`)}`
+  assert.strictEqual(judge({ password: "new" }, { ...headers, authorization }), status)
+})
+
+it.each([
   ["127.0.0.1:4777", "127.0.0.1", undefined],
   ["localhost", "127.0.0.1", undefined],
   ["[::1]:4777", "::1", undefined],

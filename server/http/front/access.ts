@@ -64,7 +64,7 @@ export function makeAccess(options: AccessOptions) {
     checkRequest: Effect.fnUntraced(function* (request, { hasTicket } = { hasTicket: false }) {
       if (expectedDigest !== undefined) {
         if (hasTicket) return undefined
-        if (!(yield* knowsPassword(request))) return unauthorized
+        if (!(yield* knowsPassword(request))) return refuseLogin(request)
         // After the user has entered the password, the browser also sends it with requests of other pages.
         const isRememberedPassword = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
         return isRememberedPassword ? rememberedPasswordForbidden : undefined
@@ -90,9 +90,23 @@ function remoteSender({ remoteAddress, headers }: Request) {
 export const isPublicWebPath = ({ method, url }: Request) =>
   method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
-const unauthorized = HttpServerResponse.empty({
-  status: 401,
-  headers: { "www-authenticate": 'Basic realm="kestrune"' }
+function refuseLogin(request: Request) {
+  if (isFromOldPage(request)) return outdatedPassword
+  return request.headers["accept"]?.includes("text/html") ? unauthorizedPage : unauthorized
+}
+
+const status = 401
+const headers = { "www-authenticate": 'Basic realm="kestrune"' }
+const unauthorized = HttpServerResponse.empty({ status, headers })
+/** Browsers show this text to a user who has cancelled their password dialog. */
+const unauthorizedPage = HttpServerResponse.text(
+  "请打开终端里显示的地址。\n請開啟終端機裡顯示的網址。\nOpen the address that the terminal shows.\n",
+  { status, headers, contentType: "text/plain; charset=utf-8" }
+)
+/** Not a 401, or the browser would forget the password and ask for it at the page's next request. */
+const outdatedPassword = errorResponse(403, {
+  name: "OutdatedPassword",
+  data: { message: "The password has changed. Open the address that the terminal shows." }
 })
 const forbidden = (message: string) => errorResponse(403, { name: "Forbidden", data: { message } })
 const originForbidden = forbidden("Pages of this origin may not use this server. `--cors ORIGIN` admits them.")
@@ -114,6 +128,15 @@ function isOwnPage(request: Request, options: CorsOptions) {
     originHeader ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
   return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
+
+/**
+ * Returns whether a page of this server sends a password that was valid when it was opened. `npm start` makes a new one each
+ * time. The page itself says what to do, and goes on once the browser knows the new one.
+ */
+const isFromOldPage = (request: Request) =>
+  request.headers["sec-fetch-site"] === "same-origin" &&
+  request.headers["sec-fetch-mode"] !== "navigate" &&
+  credentialFromRequest(request).password !== ""
 
 /** Browsers set this header, and pages can't change it. */
 const isFromOtherOrigin = ({ headers }: Request) =>

@@ -1,4 +1,4 @@
-import { createSignal, type JSX, lazy, untrack } from "solid-js"
+import { createEffect, createSignal, type JSX, lazy, untrack } from "solid-js"
 import type { Preview } from "#renderer/content/artifact/prepare.ts"
 import { SheetsView } from "#renderer/content/artifact/sheet/sheet-view.tsx"
 import { copyWithoutTheme } from "#renderer/content/copy.ts"
@@ -85,6 +85,15 @@ function Frame(props: {
   const fittingScale = () =>
     props.pageWidth && availableWidth() > 0 ? Math.min(1, availableWidth() / (props.pageWidth + PAGE_MARGINS)) : 1
 
+  const scale = () => fittingScale() * props.scale
+  let frame!: HTMLIFrameElement
+  // Safari, which lacks this property, doesn't zoom the page in a frame together with the frame.
+  const zoomsFrames = "currentCSSZoom" in Element.prototype
+  createEffect(() => {
+    const root = !zoomsFrames && isLoaded() && frame.contentDocument?.documentElement
+    if (root) root.style.zoom = String(scale())
+  })
+
   function onLoad({ currentTarget: frame }: Event & { currentTarget: HTMLIFrameElement }) {
     passOnInput(frame)
     if (frame.contentDocument && !props.hasOwnStyles) copyWithoutTheme(frame.contentDocument)
@@ -100,12 +109,13 @@ function Frame(props: {
       data-pending={flag(!props.renewed && !isLoaded())}
     >
       <iframe
+        ref={frame}
         // Runs no scripts. The origin lets `passOnInput` listen to the frame.
         sandbox="allow-same-origin"
         title={t("quorvel.artifact.preview")}
         srcdoc={props.html}
         onLoad={onLoad}
-        style={{ zoom: fittingScale() * props.scale }}
+        style={{ zoom: scale() }}
       />
     </div>
   )

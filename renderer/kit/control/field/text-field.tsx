@@ -33,6 +33,14 @@ export interface TextFieldProps
   copyKind?: "link"
 }
 
+/** Firefox and password managers ignore "off", and would fill in the key of another provider. */
+const neverFilled = {
+  autocomplete: "new-password",
+  "data-1p-ignore": "",
+  "data-bwignore": "",
+  "data-lpignore": "true"
+} as const
+
 /** A field of a form, with its label, description and error. */
 export function TextField(props: TextFieldProps) {
   const { t } = useI18n()
@@ -55,7 +63,10 @@ export function TextField(props: TextFieldProps) {
         )}
       </Show>
       <div data-slot="input-wrapper" onClick={() => own.copyable && void copy(root.value ?? root.defaultValue ?? "")}>
-        <Show when={own.multiline} fallback={<Base.Input data-slot="input-input" {...rest} />}>
+        <Show
+          when={own.multiline}
+          fallback={<Base.Input data-slot="input-input" {...rest} {...(rest.type === "password" && neverFilled)} />}
+        >
           <Base.TextArea data-slot="input-input" {...rest} />
         </Show>
         <Show when={own.copyable}>

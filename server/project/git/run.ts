@@ -19,6 +19,8 @@ import { signalGroup } from "#server/runtime/process/tree.ts"
 /** Git could not be started, timed out, or reported a failure. */
 export class GitError extends Schema.TaggedError<GitError>()("GitError", {
   message: Schema.String,
+  /** The file for which git has refused all others, if it is known. */
+  file: Schema.optionalKey(Schema.String),
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
@@ -35,7 +37,7 @@ export interface GitOptions {
   readonly timeout?: Duration.Input
 }
 
-interface GitResult {
+export interface GitResult {
   readonly exitCode: number
   readonly stdout: Buffer
   readonly stderr: string

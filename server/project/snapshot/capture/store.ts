@@ -115,7 +115,7 @@ export const makeStore = Effect.gen(function* () {
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
     if (lastScan === undefined) yield* tryRepair(() => oncePerBoot(gitDirectory, repairObjects))
-    const stage = stageFiles(project, including, mayDelete)
+    const stage = Effect.retry(stageFiles(project, including, mayDelete), { times: 10, while: isSilentDeath })
     const staged = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
         Effect.andThen(tryRepair(repairObjects)),
@@ -199,6 +199,7 @@ export const makeStore = Effect.gen(function* () {
       ],
       { concurrency: "unbounded" }
     )
+    for (const [name, stamp] of large) leftOut.files.set(name, stamp)
     largeFileStamps = yield* stampsOf(worktree, [...new Set([...largeFileStamps.keys(), ...staged])])
     const newNames = new Set(changed.length === 0 ? [] : yield* listNew({ repository, scope, ignores }))
     const missed = changed.filter((name) => newNames.has(name) && !large.has(name) && !isTemporary(name))
@@ -241,6 +242,9 @@ export function worktreeOf(root: string, directory: string) {
   for (let folder = directory; folder !== dirname(folder); folder = dirname(folder)) folders.push(folder)
   return folders.find((folder) => existsSync(gitDirectoryOf(folder, directory))) ?? usual
 }
+
+/** Git maps files to memory, and the system ends it if a program shortens one of them meanwhile. */
+const isSilentDeath = ({ message }: Error) => /^git [\w-]+ failed$/.test(message)
 
 /**
  * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has

@@ -1,0 +1,67 @@
+// Finds the files that a program has open and would no longer write to if they were replaced. A SQLite database would also
+// lose what is only in its journal.
+
+import { closeSync, existsSync, lstatSync, openSync, readlinkSync, readSync } from "node:fs"
+import { readdir, realpath } from "node:fs/promises"
+import { basename, dirname, join } from "node:path"
+import { pathOf } from "#server/project/git/name.ts"
+
+const journal = /-(wal|shm|journal)$/
+
+/** Returns the names of databases that a program may have open, with their journals, and of files that it writes to. */
+export async function findOpenFiles(worktree: string, names: readonly string[]) {
+  // Windows itself refuses to replace an open file.
+  if (names.length === 0 || process.platform === "win32") return new Set<string>()
+  const folder = await realpath(worktree)
+  const openFiles = await listOpenFiles()
+  const isOpen = (path: string) => openFiles === undefined || openFiles.has(path) || isShared(path)
+  const databaseOf = (name: string) => name.replace(journal, "")
+  const databases = new Set(names.map(databaseOf))
+  for (const name of databases) {
+    const path = join(folder, name)
+    if (!isDatabase(pathOf(folder, name)) || !isOpen(path)) databases.delete(name)
+  }
+  const isWritten = (name: string) => openFiles?.get(join(folder, name)) === true && !isOpenDocument(join(folder, name))
+  return new Set(names.filter((name) => databases.has(databaseOf(name)) || isWritten(name)))
+}
+
+/** LibreOffice keeps its documents open, but writes to them only when the user saves, and notices that they have changed. */
+const isOpenDocument = (path: string) => existsSync(join(dirname(path), `.~lock.${basename(path)}#`))
+
+function isDatabase(path: string | Buffer) {
+  try {
+    if (!lstatSync(path).isFile()) return false
+    const file = openSync(path, "r")
+    const start = Buffer.alloc(16)
+    readSync(file, start)
+    closeSync(file)
+    return start.toString("latin1") === "SQLite format 3\0"
+  } catch {
+    return false
+  }
+}
+
+/** Whether others may write to it: nobody sees what their programs have open. Many systems give each user a group. */
+function isShared(path: string) {
+  const { mode, uid, gid } = lstatSync(path)
+  return (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && uid !== gid)
+}
+
+/** Returns the files that the user's programs have open, and whether for writing, or undefined where no one can tell. */
+async function listOpenFiles() {
+  const processes = await readdir("/proc").catch(() => [])
+  const ids = processes.filter((name) => /^\d+$/.test(name))
+  if (ids.length === 0) return undefined
+  const files = new Map<string, boolean>()
+  for (const id of ids) {
+    for (const number of await readdir(`/proc/${id}/fd`).catch(() => [])) {
+      const link = `/proc/${id}/fd/${number}`
+      try {
+        const path = readlinkSync(link)
+        const isWritable = (lstatSync(link).mode & 0o200) !== 0
+        files.set(path, isWritable || files.get(path) === true)
+      } catch {}
+    }
+  }
+  return files
+}

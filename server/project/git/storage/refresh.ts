@@ -25,7 +25,7 @@ import { chooseFitting, type Sizes, totalSize } from "#server/project/git/storag
 import { findUnreadable, noteBeingWritten, unreadableAmong } from "#server/project/git/storage/unreadable.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { mimeType } from "#server/runtime/file/path.ts"
-import { isTemporary } from "#server/runtime/file/temporary-name.ts"
+import { isUnfinished } from "#server/runtime/file/temporary-name.ts"
 
 interface RefreshInput {
   readonly repository: Repository
@@ -279,7 +279,7 @@ const listUntracked = Effect.fnUntraced(function* (input: RefreshInput) {
     const names = yield* listNew(input)
     const nested = names.filter((name) => name.endsWith("/")).map((folder) => `${folder}.kestrune-placeholder`)
     if (nested.every((name) => placeholders.has(name))) {
-      return { untracked: names.filter((name) => !isTemporary(name)), placeholders }
+      return { untracked: names.filter((name) => !isUnfinished(name)), placeholders }
     }
     for (const name of nested) placeholders.add(name)
     yield* addNamesToIndex(gitOptions, nested)

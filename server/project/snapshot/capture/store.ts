@@ -7,7 +7,7 @@ import { Context, Effect } from "effect"
 import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
-import { gitOutput } from "#server/project/git/run.ts"
+import { busError, gitOutput } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { listNew } from "#server/project/git/storage/refresh.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
@@ -115,7 +115,7 @@ export const makeStore = Effect.gen(function* () {
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
     if (lastScan === undefined) yield* tryRepair(() => oncePerBoot(gitDirectory, repairObjects))
-    const stage = Effect.retry(stageFiles(project, including, mayDelete), { times: 10, while: isSilentDeath })
+    const stage = Effect.retry(stageFiles(project, including, mayDelete), { times: 10, while: isBusError })
     const staged = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
         Effect.andThen(tryRepair(repairObjects)),
@@ -243,8 +243,8 @@ export function worktreeOf(root: string, directory: string) {
   return folders.find((folder) => existsSync(gitDirectoryOf(folder, directory))) ?? usual
 }
 
-/** Git maps files to memory, and the system ends it if a program shortens one of them meanwhile. */
-const isSilentDeath = ({ message }: Error) => /^git [\w-]+ failed$/.test(message)
+/** A program may shorten a file and fill it again, all the time. Any git process that reads it can fail. */
+const isBusError = ({ message }: Error) => message === busError
 
 /**
  * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has

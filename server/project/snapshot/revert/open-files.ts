@@ -8,21 +8,22 @@ import { pathOf } from "#server/project/git/name.ts"
 
 const journal = /-(wal|shm|journal)$/
 
-/** Returns the names of databases that a program may have open, with their journals, and of files that it writes to. */
+/** Returns the names of databases that a program may have open, with their journals, and of other files that it writes to. */
 export async function findOpenFiles(worktree: string, names: readonly string[]) {
   // Windows itself refuses to replace an open file.
-  if (names.length === 0 || process.platform === "win32") return new Set<string>()
+  if (names.length === 0 || process.platform === "win32")
+    return { databases: new Set<string>(), others: new Set<string>() }
   const folder = await realpath(worktree)
   const openFiles = await listOpenFiles()
   const isOpen = (path: string) => openFiles === undefined || openFiles.has(path) || isShared(path)
   const databaseOf = (name: string) => name.replace(journal, "")
-  const databases = new Set(names.map(databaseOf))
-  for (const name of databases) {
-    const path = join(folder, name)
-    if (!isDatabase(pathOf(folder, name)) || !isOpen(path)) databases.delete(name)
-  }
-  const isWritten = (name: string) => openFiles?.get(join(folder, name)) === true && !isOpenDocument(join(folder, name))
-  return new Set(names.filter((name) => databases.has(databaseOf(name)) || isWritten(name)))
+  const found = [...new Set(names.map(databaseOf))].filter(
+    (name) => isDatabase(pathOf(folder, name)) && isOpen(join(folder, name))
+  )
+  const databases = new Set(names.filter((name) => found.includes(databaseOf(name))))
+  const isWritten = (path: string) => openFiles?.get(path) === true && !isOpenDocument(path)
+  const others = new Set(names.filter((name) => !databases.has(name) && isWritten(join(folder, name))))
+  return { databases, others }
 }
 
 /** LibreOffice keeps its documents open, but writes to them only when the user saves, and notices that they have changed. */

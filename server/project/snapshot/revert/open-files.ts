@@ -14,7 +14,7 @@ export async function findOpenFiles(worktree: string, names: readonly string[]) 
   if (names.length === 0 || process.platform === "win32")
     return { databases: new Set<string>(), others: new Set<string>() }
   const folder = await realpath(worktree)
-  const openFiles = await listOpenFiles()
+  const openFiles = await listOpenFiles(folder)
   const isOpen = (path: string) => openFiles === undefined || openFiles.has(path) || isShared(path)
   const databaseOf = (name: string) => name.replace(journal, "")
   const found = [...new Set(names.map(databaseOf))].filter(
@@ -48,8 +48,8 @@ function isShared(path: string) {
   return (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && uid !== gid)
 }
 
-/** Returns the files that the user's programs have open, and whether for writing, or undefined where no one can tell. */
-async function listOpenFiles() {
+/** Returns what the user's programs have open in a folder, and whether for writing, or undefined where no one can tell. */
+async function listOpenFiles(folder: string) {
   const processes = await readdir("/proc").catch(() => [])
   const ids = processes.filter((name) => /^\d+$/.test(name))
   if (ids.length === 0) return undefined
@@ -59,6 +59,7 @@ async function listOpenFiles() {
       const link = `/proc/${id}/fd/${number}`
       try {
         const path = readlinkSync(link)
+        if (!path.startsWith(folder)) continue
         const isWritable = (lstatSync(link).mode & 0o200) !== 0
         files.set(path, isWritable || files.get(path) === true)
       } catch {}

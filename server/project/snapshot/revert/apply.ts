@@ -152,8 +152,8 @@ function makeFailures(worktree: string) {
 }
 
 /**
- * Leaves the files to the programs that have them open. Also returns the earlier versions of those that aren't databases: the
- * program may only have forgotten to close a text that the agent has overwritten. A log still contains its earlier lines.
+ * Leaves the files to the programs that have them open. Also returns the earlier versions of those that aren't databases:
+ * a program may only have forgotten to close a text that the agent has overwritten. A log still has its earlier lines.
  */
 const leaveOpenFiles = Effect.fnUntraced(function* (
   storage: Storage,

@@ -8,7 +8,7 @@ import { pathOf } from "#server/project/git/name.ts"
 
 const journal = /-(wal|shm|journal)$/
 
-/** Returns the names of databases that a program may have open, with their journals, and of other files that it writes to. */
+/** Returns the databases that a program may have open, with their journals, and the other files that it writes to. */
 export async function findOpenFiles(worktree: string, names: readonly string[]) {
   // Windows itself refuses to replace an open file.
   if (names.length === 0 || process.platform === "win32")
@@ -48,7 +48,7 @@ function isShared(path: string) {
   return (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && uid !== gid)
 }
 
-/** Returns what the user's programs have open in a folder, and whether for writing, or undefined where no one can tell. */
+/** Returns what programs have open in a folder, and whether for writing, or undefined where the system doesn't tell. */
 async function listOpenFiles(folder: string) {
   const processes = await readdir("/proc").catch(() => [])
   const ids = processes.filter((name) => /^\d+$/.test(name))

@@ -19,12 +19,12 @@ export const REVERT_PHRASES = {
   versions: "The version before the undo was saved as: ",
   papers: "The assistant's changes to these LaTeX files were not reverted: ",
   lost: "its saved state is gone",
-  large: "no copy was kept: too large, unreadable, only in the cloud, or no room on the disk",
+  large: "no copy was kept: too large, unreadable, being written, only in the cloud, or no room on the disk",
   history: "its commits are gone",
   beyond: "git ignores it, or it is outside the folder",
   blocked: "something else is in its place",
   moved: "it was moved here while a command ran",
-  open: "a program may have this database open",
+  open: "a program may be using it",
   inUse: "open in another program; close it there and undo again",
   failed: "it can't be written"
 } as const

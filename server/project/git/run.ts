@@ -1,6 +1,7 @@
 // Runs git. Every git process of the server is started here.
 
 import { existsSync } from "node:fs"
+import { constants } from "node:os"
 import { join } from "node:path"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
@@ -19,6 +20,8 @@ import { signalGroup } from "#server/runtime/process/tree.ts"
 /** Git could not be started, timed out, or reported a failure. */
 export class GitError extends Schema.TaggedError<GitError>()("GitError", {
   message: Schema.String,
+  /** The file for which git has refused all others, if it is known. */
+  file: Schema.optionalKey(Schema.String),
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
@@ -35,7 +38,7 @@ export interface GitOptions {
   readonly timeout?: Duration.Input
 }
 
-interface GitResult {
+export interface GitResult {
   readonly exitCode: number
   readonly stdout: Buffer
   readonly stderr: string
@@ -158,6 +161,10 @@ export const gitValue = (args: readonly string[], options: GitOptions) =>
 
 export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || stdout.toString().trim()
 
+/** Git maps files to memory, and the system ends it if a program shortens one of them meanwhile. */
+export const busError = "Bus error"
+const busErrorCode = 128 + constants.signals.SIGBUS
+
 async function startGit(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }
@@ -197,7 +204,7 @@ async function startGit(args: readonly string[], options: GitOptions) {
     return {
       exitCode: truncated ? 0 : code,
       stdout: Buffer.concat(chunks, Math.min(size, maxOutputBytes)),
-      stderr,
+      stderr: code === busErrorCode ? busError : stderr,
       truncated
     }
   })

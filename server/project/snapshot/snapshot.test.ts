@@ -92,6 +92,19 @@ for (const [kind, make] of Object.entries({ "a repository": newRepository, "a pl
   })
 }
 
+it.live("a file that git tracks but ignores by name comes back each time", () => {
+  const folder = newRepository("echo '*.pdf' > .gitignore; echo 1 > 图.pdf; git add -f 图.pdf")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      for (const _ of [1, 2]) {
+        assert.deepStrictEqual((yield* revert(yield* step(folder, "rm 图.pdf"))).kept, [])
+        assert.isTrue(existsSync(join(folder, "图.pdf")))
+      }
+    })
+  )
+})
+
 it.live.each([
   "mkdir 图; mv ./*.jpg 旧/c.jpg 图; mv 图/b.jpg 图/2021.jpg",
   "mv b.jpg t; mv a.jpg b.jpg; mv t a.jpg; chmod +x 旧/c.jpg"

@@ -10,6 +10,10 @@ import { isAlive } from "#server/runtime/process/tree.ts"
 export const isTemporary = (path: string) =>
   /(^|[\\/])\.kestrune-([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(-[^\\/]+)?|[\da-f]{40})($|[\\/])/.test(path)
 
+/** Whether the path is temporary, or the name under which Syncthing receives a file. */
+export const isUnfinished = (path: string) =>
+  isTemporary(path) || /(^|[\\/])(\.syncthing\.|~syncthing~)[^\\/]+\.tmp$/.test(path)
+
 /** Whether files of the user may have been put aside under this temporary name. It continues after the identifier. */
 export const mayHoldOriginals = (path: string) => /^\.kestrune-[\da-f-]{36}-/.test(basename(path))
 

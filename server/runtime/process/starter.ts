@@ -2,6 +2,7 @@
 
 import { spawn } from "node:child_process"
 import { once } from "node:events"
+import { constants } from "node:os"
 import { resolve, sep } from "node:path"
 import type { Readable } from "node:stream"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
@@ -73,7 +74,9 @@ async function startDirectly({ command, args, cwd, env, input }: Program): Promi
   await once(child, "spawn")
   // Ignores errors, because the program may end before it has read everything.
   child.stdin.on("error", () => {}).end(input)
-  const exited = once(child, "exit").then(([code]): number => code ?? 128)
+  const exited = once(child, "exit").then(
+    ([code, signal]): number => code ?? 128 + constants.signals[signal as NodeJS.Signals]
+  )
   return { pid: child.pid!, stdout: child.stdout, stderr: child.stderr, exited }
 }
 

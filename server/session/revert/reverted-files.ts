@@ -59,7 +59,7 @@ export const revertFiles = Effect.fnUntraced(function* (
   }
 })
 
-/** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good. */
+/** Undoes a revert. Fails if another try may help. Files that it returns as kept are lost for good, or offered. */
 export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   record: Files | undefined
@@ -73,7 +73,11 @@ export const undoRevert = Effect.fnUntraced(function* (
   yield* Effect.promise(() => noteReverted(undo.files))
   yield* Effect.promise(() => excludeReverted(outcome.copies))
   yield* deleteNeedlessCopies(record.copies)
-  return outcome.kept.every(({ reason }) => reason === "lost") ? outcome : yield* incompleteError(outcome)
+  const offered = new Set(outcome.setBack.map(({ file }) => file))
+  const isFinal = outcome.kept.every(
+    ({ file, reason }) => reason === "lost" || (reason === "open" && offered.has(file))
+  )
+  return isFinal ? outcome : yield* incompleteError(outcome)
 })
 
 /**

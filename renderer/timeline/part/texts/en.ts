@@ -5,7 +5,7 @@ const texts = {
   "ui.messagePart.snapshot.failed":
     "The state of the folder could not be saved, so undo can’t bring back what this step changes.",
   "ui.messagePart.snapshot.unsaved":
-    "Undo can’t bring back what this step changes in {{names}}: too large, unreadable, only in the cloud, or no room on the disk for a copy.",
+    "Undo can’t bring back what this step changes in {{names}}: too large, unreadable, being written, only in the cloud, or no room on the disk for a copy.",
   "ui.messagePart.waitsFor": "This file can change once a command has ended that may run it: {{command}}",
   "ui.message.copyResponse": "Copy response",
   "ui.message.interrupted": "Interrupted",

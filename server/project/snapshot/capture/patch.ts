@@ -9,7 +9,7 @@ import { changesSince, mayHaveExisted, stampsOf } from "#server/project/snapshot
 import { modesBefore } from "#server/project/snapshot/capture/modes.ts"
 import type { Capture } from "#server/project/snapshot/capture/store.ts"
 import { lostSince } from "#server/project/snapshot/capture/unsaved.ts"
-import { isTemporary } from "#server/runtime/file/temporary-name.ts"
+import { isUnfinished } from "#server/runtime/file/temporary-name.ts"
 
 export interface Patch {
   /** The snapshot before the changes. */
@@ -68,7 +68,7 @@ export const patchBetween = Effect.fnUntraced(function* (
   const large = differingNames(before.large, new Map([...storedNow, ...after.large]))
   const wasLeftOut = (name: string) => before.leftOut.files.has(name)
   const ignored = [...gone, ...changed].filter(
-    (name) => !before.large.has(name) && !isTemporary(name) && !isBuildOutput(name, wasLeftOut)
+    (name) => !before.large.has(name) && !isUnfinished(name) && !isBuildOutput(name, wasLeftOut)
   )
   // A deleted folder stands for its files.
   const beyond = new Set([

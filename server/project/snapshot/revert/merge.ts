@@ -214,7 +214,7 @@ const withoutSteps = Effect.fnUntraced(function* (
 })
 
 /** Returns the versions with lines that the text doesn't have. They may be by anybody. */
-const versionsMissingIn = Effect.fnUntraced(function* (
+export const versionsMissingIn = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
   repository: Repository,
   text: string,

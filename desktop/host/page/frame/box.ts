@@ -44,9 +44,19 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
     if (opener instanceof HTMLElement) opener.focus()
     resolve()
   })
+  dialog.addEventListener("keydown", keepTabInside)
   document.body.append(dialog)
   dialog.showModal()
   return { closed }
+}
+
+/** From the last element, Tab continues with the first one. The browser's own buttons would follow otherwise. */
+function keepTabInside(this: HTMLDialogElement, event: KeyboardEvent) {
+  const stops = [...this.querySelectorAll<HTMLElement>(":not(:disabled)")].filter(({ tabIndex }) => tabIndex >= 0)
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  if (event.key !== "Tab" || document.activeElement !== from) return
+  event.preventDefault()
+  to?.focus()
 }
 
 /** Ignores the Enter key that confirms a word in an input method. */

@@ -23,6 +23,27 @@ test("a window has the focus while its page has it", async () => {
   expect(await app.main(({ window }) => window.isFocused())).toBe(true)
 })
 
+test("Tab always stays in the program: after the last element of a page or a dialog comes its first one", async () => {
+  await using app = await openFixture({ hasRealFocus: true })
+  const hasFocus = async () =>
+    (await app.page.evaluate("document.hasFocus()")) || (await app.frame.evaluate("document.hasFocus()"))
+  async function goRound() {
+    for (const key of [...Array(4).fill("Tab"), ...Array(4).fill("Shift+Tab")]) {
+      await app.frame.keyboard.press(key)
+      await expect.poll(hasFocus).toBe(true)
+    }
+  }
+  await app.page.getByLabel("Draft").click()
+  await goRound()
+  const answer = app.main(({ dialog, window }) =>
+    dialog.showMessageBox(window, { message: "论文", buttons: ["是", "否"] })
+  )
+  await app.frame.getByRole("alertdialog").waitFor()
+  await goRound()
+  await app.frame.keyboard.press("Escape")
+  await answer
+})
+
 test("a message box returns the clicked button or, on Escape, the cancel button, and draws Chinese with the shipped font", async () => {
   const ask = () =>
     app.main(({ dialog, window }) =>

@@ -12,6 +12,7 @@ test.for([
   ["li:secret@Proxy.test:3128", "proxy.test", 3128, "li", "secret"],
   ["http://%E6%9D%8E:a%40b%25@proxy.test", "proxy.test", 80, "李", "a@b%"],
   ["https://li:100%@proxy.test", "proxy.test", 443, "li", "100%"],
+  ["http://li:%C0%EE@proxy.test", "proxy.test", 80, "li", "��"],
   ["http://li:secret@proxy.test:3128", "proxy.test", 8080],
   ["http://li:secret@proxy.test:3128", "other.test", 3128],
   ["http://proxy.test:3128", "proxy.test", 3128],

@@ -1,5 +1,6 @@
 // Reads the proxy from the environment in the same way as curl and git.
 
+import { unescape } from "node:querystring"
 import { isWebAddress } from "#common/network/web-address.ts"
 
 type Environment = Readonly<Record<string, string | undefined>>
@@ -25,8 +26,6 @@ export function proxyLogin(host: string, port: number, environment: Environment)
   const proxy = proxies.find(
     (url) => url?.username && url.hostname === host && (Number(url.port) || DEFAULT_PORTS[url.protocol]) === port
   )
-  return proxy && { username: decode(proxy.username), password: decode(proxy.password) }
+  // Unlike `decodeURIComponent`, this accepts a "%" that begins no code, and codes that aren't UTF-8.
+  return proxy && { username: unescape(proxy.username), password: unescape(proxy.password) }
 }
-
-/** A "%" that doesn't begin a code belongs to the text. */
-const decode = (text: string) => decodeURIComponent(text.replace(/%(?![\da-f]{2})/gi, "%25"))

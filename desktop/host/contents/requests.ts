@@ -7,6 +7,7 @@ import type { Navigation } from "#desktop/host/contents/navigation.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
 import { createEvent, emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
+import { hasDisplay } from "#desktop/host/machine.ts"
 import { logRequest } from "#desktop/host/session/net-log.ts"
 import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
 
@@ -149,7 +150,10 @@ export class Requests {
     })
   }
 
-  /** Without a listener that answers, the request fails. The browser itself would open a dialog. */
+  /**
+   * If no listener answers, the browser asks the user in a dialog. Without a display, nobody could see that, so the
+   * request fails as in Electron.
+   */
   readonly #askForLogin = ({ requestId, request, resourceType, authChallenge }: Protocol.Fetch.AuthRequiredEvent) => {
     const { channel, owner } = this.#page
     const { source, origin, scheme, realm } = authChallenge
@@ -162,14 +166,18 @@ export class Requests {
     this.#requestsWithLogin.add(requestId)
     const defaultPort = protocol === "https:" ? 443 : 80
     const challenger = { isProxy: source === "Proxy", scheme, host, port: Number(port) || defaultPort, realm }
-    const answer = (username?: string, password?: string) => {
-      const isAnswered = username !== undefined && password !== undefined
-      const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse = isAnswered
-        ? { response: "ProvideCredentials", username, password }
-        : { response: "CancelAuth" }
-      channel.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(logFailure("answer a login"))
-    }
-    if (!emitAndCheckPrevented(owner, "login", details, challenger, answer)) answer()
+    const respond = (authChallengeResponse: Protocol.Fetch.AuthChallengeResponse) =>
+      void channel
+        .send("Fetch.continueWithAuth", { requestId, authChallengeResponse })
+        .catch(logFailure("answer a login"))
+    const answer = (username?: string, password?: string) =>
+      respond(
+        username === undefined || password === undefined
+          ? { response: "CancelAuth" }
+          : { response: "ProvideCredentials", username, password }
+      )
+    if (!emitAndCheckPrevented(owner, "login", details, challenger, answer))
+      respond({ response: hasDisplay() ? "Default" : "CancelAuth" })
   }
 
   /** Tells the listeners of a navigation that the page has started. One of them may prevent it. */

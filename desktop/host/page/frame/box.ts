@@ -44,20 +44,25 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
     if (opener instanceof HTMLElement) opener.focus()
     resolve()
   })
-  dialog.addEventListener("keydown", keepTabInside)
   document.body.append(dialog)
   dialog.showModal()
   return { closed }
 }
 
-/** From the last element, Tab continues with the first one. The browser's own buttons would follow otherwise. */
-function keepTabInside(this: HTMLDialogElement, event: KeyboardEvent) {
-  const stops = [...this.querySelectorAll<HTMLElement>(":not(:disabled)")].filter(({ tabIndex }) => tabIndex >= 0)
-  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
-  if (event.key !== "Tab" || document.activeElement !== from) return
+/**
+ * From the last element, Tab continues with the first one, and Shift+Tab the other way round. The browser's own buttons
+ * would follow otherwise, also after a click on a text or in a menu that has just opened, where no element is chosen yet.
+ */
+addEventListener("keydown", (event) => {
+  const elements = document.querySelectorAll<HTMLElement>("dialog:last-of-type :not(:disabled)")
+  const stops = [...elements].filter(({ tabIndex }) => tabIndex >= 0)
+  const index = stops.findIndex((stop) => stop === document.activeElement)
+  const hasNext = event.shiftKey ? index > 0 : index < stops.length - 1
+  const start = stops.at(event.shiftKey ? -1 : 0)
+  if (event.key !== "Tab" || hasNext || !start) return
   event.preventDefault()
-  to?.focus()
-}
+  start.focus()
+})
 
 /** Ignores the Enter key that confirms a word in an input method. */
 export function onEnter(act: () => void) {

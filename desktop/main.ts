@@ -22,6 +22,7 @@ import { registerBridge } from "#desktop/shell/bridge/register.ts"
 import { isolatedOnboardingRoot } from "#desktop/shell/environment/isolated.ts"
 import { preferAppEnv, rememberEnvironment } from "#desktop/shell/environment/login-shell.ts"
 import { configureQuorvel } from "#desktop/shell/environment/product.ts"
+import { answerProxyLogins } from "#desktop/shell/environment/proxy-login.ts"
 import { followSystemProxy } from "#desktop/shell/environment/system-proxy.ts"
 import { browserUserAgent } from "#desktop/shell/environment/user-agent.ts"
 import { createFileDialogs } from "#desktop/shell/files/dialogs.ts"
@@ -147,6 +148,7 @@ function start(userDataPath: string) {
   migrateTauriSettings(userDataPath)
   initializeOldLayoutEligibility(settings, userDataPath)
   configureBrowser()
+  answerProxyLogins()
   addToStartMenu()
 
   const windowsOpened = app.whenReady().then(openWindows)

@@ -228,6 +228,14 @@ test("a completed download is announced once", async () => {
   await expect.element(page.getByText("新.pdf")).not.toBeInTheDocument()
 })
 
+test("a refusal by the proxy isn't blamed on the website", async () => {
+  const { report } = await openBrowser()
+  report({ failed: true, httpStatus: 403 })
+  await expect.element(page.getByText(/网站返回错误 403/)).toBeVisible()
+  report({ failed: true, httpStatus: 407 })
+  await expect.element(page.getByText(/网络代理要求用户名和密码/)).toBeVisible()
+})
+
 test("a download that fails opens the list with its reason", async () => {
   const { report } = await openBrowser()
   const refused = { ...paper("新", "failed"), error: "链接可能已失效" }

@@ -135,6 +135,7 @@ function PageProblem() {
           <Icon name={TONES[problem] === "danger" ? "circle-alert" : "warning"} />
           <p>
             <Switch>
+              <Match when={state.page.httpStatus === 407}>{t("ui.failure.proxyLogin")}</Match>
               <Match when={problem === "refused"}>
                 {t("quorvel.browser.refused", { status: state.page.httpStatus ?? "" })}
               </Match>

@@ -8,9 +8,10 @@ import { afterAll, expect, test } from "vitest"
 import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { HOME_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { startSite } from "#test/app/host/fixture.ts"
 import { ask } from "#test/app/shell/bridge.ts"
 import { page as html, LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
-import type { Desk } from "#test/desk.ts"
+import { type Desk, openDesk } from "#test/desk.ts"
 import { shareDesk } from "#test/shared.ts"
 
 const REGION: PageBounds = { x: 600, y: 100, width: 600, height: 500 }
@@ -405,4 +406,27 @@ test("papers are saved completely in the project under their own names, and a do
   await openBrowser(desk)
   expect(readdirSync(join(desk.home, "user-data/research-downloads"))).toEqual([])
   expect(existsSync(join(folder, "慢.pdf"))).toBe(false)
+})
+
+test("behind a proxy with a password, pages open, and no website gets that password", async () => {
+  const login = `Basic ${Buffer.from("李:a@b").toString("base64")}`
+  const sentToSite: unknown[] = []
+  using server = await startSite(({ url, headers }, response) => {
+    response.setHeader("content-type", "text/html")
+    if (url === "/private") {
+      sentToSite.push(headers.authorization)
+      response.writeHead(401, { "www-authenticate": "Basic realm=a" }).end("private")
+    } else if (headers["proxy-authorization"] === login) response.end("paper")
+    else response.writeHead(407, { "proxy-authenticate": "Basic realm=a" }).end("refused")
+  })
+  const proxy = server.url.replace("//", "//%E6%9D%8E:a%40b@")
+  await using desk = await openDesk({ env: { http_proxy: proxy, https_proxy: proxy } })
+  const read = async (address: string) => {
+    await ask(desk.page, "quorvel.browser.show", address, REGION, "ses_1", desk.project, false, "ses_1")
+    const opened = await desk.app.pageAt(new RegExp(`^${address}$`))
+    return opened.locator("body").innerText()
+  }
+  expect(await read("http://papers.test/")).toBe("paper")
+  expect(await read(`${server.url}/private`)).toBe("private")
+  expect(sentToSite).toEqual([undefined])
 })

@@ -28,7 +28,10 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
 
   constructor() {
     super()
-    contentsEvents.on("created", (contents) => this.emit("web-contents-created", createEvent(), contents))
+    contentsEvents.on("created", (contents) => {
+      contents.on("login", (event, ...args) => this.emit("login", event, contents, ...args))
+      this.emit("web-contents-created", createEvent(), contents)
+    })
     contentsEvents.on("crashed", (...args) => this.emit("render-process-gone", createEvent(), ...args))
     windowEvents.on("created", (window) => this.emit("browser-window-created", createEvent(), window))
     windowEvents.on("focus", (window) => this.emit("browser-window-focus", createEvent(), window))

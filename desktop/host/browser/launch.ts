@@ -76,6 +76,8 @@ const fixedSwitches = [
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
+  // Otherwise, desktops would show the window under the browser's name.
+  "--class=Quorvel",
   "--password-store=basic",
   "--use-mock-keychain",
   "--autoplay-policy=no-user-gesture-required",
@@ -132,7 +134,10 @@ function writePreferences(profile: string) {
       // The offer to translate a page would cover the window's title bar.
       translate: { ...before.translate, enabled: false },
       // Links that look up a host or connect in advance would bypass every content security policy. 2 means "never".
-      net: { ...before.net, network_prediction_options: 2 }
+      net: { ...before.net, network_prediction_options: 2 },
+      // After "Uninstall" in the title bar, the browser would clean up storage at this start, and until then create no
+      // page.
+      storage_partitions: { ...before.storage_partitions, should_garbage_collect: false }
     }
     if (isDeepStrictEqual(before, after)) return
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })

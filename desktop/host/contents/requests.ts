@@ -5,8 +5,9 @@ import { enterLane, leaveLane, leaveLanes, streamPatterns } from "#desktop/host/
 import { fromBrowserURL } from "#desktop/host/browser/scheme.ts"
 import type { Navigation } from "#desktop/host/contents/navigation.ts"
 import type { Page } from "#desktop/host/contents/page.ts"
-import { createEvent } from "#desktop/host/electron-like.ts"
+import { createEvent, emitAndCheckPrevented } from "#desktop/host/electron-like.ts"
 import { logFailure } from "#desktop/host/failure.ts"
+import { hasDisplay } from "#desktop/host/machine.ts"
 import { logRequest } from "#desktop/host/session/net-log.ts"
 import type { RequestDetails, WebRequest } from "#desktop/host/session/web-request.ts"
 
@@ -38,6 +39,7 @@ export class Requests {
   /** For each recent document, its address and the redirects that have led to it. The newest is the last. */
   #redirectChains: string[][] = []
   readonly #dispositions = new Map<string, string>()
+  readonly #requestsWithLogin = new Set<string>()
 
   constructor(page: Page, navigation: Navigation, rules: WebRequest, usesLanes: boolean) {
     this.#page = page
@@ -49,6 +51,7 @@ export class Requests {
       "Fetch.requestPaused",
       (paused) => void this.#handleRequest(paused).catch(logFailure("pass a request on"))
     )
+    channel.on("Fetch.authRequired", this.#askForLogin)
     channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId, redirectResponse }) => {
       this.#openRequests.set(requestId, this.#describe(request, type, frameId))
       if (type === "Document") this.#recordRedirect(request.url, redirectResponse?.url)
@@ -95,7 +98,7 @@ export class Requests {
       ...this.#rules.patterns()
     ]
     return Promise.all([
-      channel.send("Fetch.enable", { patterns }),
+      channel.send("Fetch.enable", { patterns, handleAuthRequests: true }),
       frame.call("addHeaders", owner.id, this.#rules.constantHeaders)
     ])
   }
@@ -145,6 +148,36 @@ export class Requests {
       responsePhrase: responseStatusText || "OK",
       responseHeaders: headerList(answer.responseHeaders)
     })
+  }
+
+  /**
+   * If no listener answers, the browser asks the user in a dialog. Without a display, nobody could see that, so the
+   * request fails as in Electron.
+   */
+  readonly #askForLogin = ({ requestId, request, resourceType, authChallenge }: Protocol.Fetch.AuthRequiredEvent) => {
+    const { channel, owner } = this.#page
+    const { source, origin, scheme, realm } = authChallenge
+    const { protocol, hostname: host, port } = new URL(origin)
+    const details = {
+      url: fromBrowserURL(request.url),
+      isRequestForNavigation: resourceType === "Document",
+      firstAuthAttempt: !this.#requestsWithLogin.has(requestId)
+    }
+    this.#requestsWithLogin.add(requestId)
+    const defaultPort = protocol === "https:" ? 443 : 80
+    const challenger = { isProxy: source === "Proxy", scheme, host, port: Number(port) || defaultPort, realm }
+    const respond = (authChallengeResponse: Protocol.Fetch.AuthChallengeResponse) =>
+      void channel
+        .send("Fetch.continueWithAuth", { requestId, authChallengeResponse })
+        .catch(logFailure("answer a login"))
+    const answer = (username?: string, password?: string) =>
+      respond(
+        username === undefined || password === undefined
+          ? { response: "CancelAuth" }
+          : { response: "ProvideCredentials", username, password }
+      )
+    if (!emitAndCheckPrevented(owner, "login", details, challenger, answer))
+      respond({ response: hasDisplay() ? "Default" : "CancelAuth" })
   }
 
   /** Tells the listeners of a navigation that the page has started. One of them may prevent it. */

@@ -1,6 +1,7 @@
 // A window of the browser. It contains the frame page, which holds the program's pages and draws dialogs over them.
 
 import { EventEmitter, once } from "node:events"
+import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import { program } from "#desktop/host/app/program.ts"
 import { browser } from "#desktop/host/browser/browser.ts"
@@ -20,6 +21,7 @@ type GetBounds = () => { left: number; top: number; width: number; height: numbe
 const hiddenBounds = { background: true, focus: false, windowState: "minimized", left: 30_000, top: 30_000 } as const
 /** Only tested on X11. On Wayland, a program can't restore a minimized window. */
 const canHide = process.platform === "linux" && hasDisplay() && !process.env["WAYLAND_DISPLAY"]
+const maxShadowMs = 500
 /** Calls that need the user, so they show the window even if its page hasn't drawn anything yet. */
 const dialogCalls = new Set<keyof FrameCalls>(["message", "browse", "menu"])
 
@@ -153,13 +155,23 @@ export class Frame extends EventEmitter<FrameEvents> {
     if (!this.isHidden) return
     this.isHidden = false
     const { left, top, width, height } = this.#getBounds()
-    // The protocol can't move a minimized window, but its own page can.
-    await this.channel
-      .evaluate(`resizeTo(${width}, ${height}); moveTo(${left}, ${top})`)
-      .catch(logFailure("move a hidden window"))
-    await this.setBounds({ windowState: "normal" })
-      .then(() => this.setBounds({ left, top, width, height }))
-      .finally(this.#revealed.resolve)
+    try {
+      const hidden = await this.getBounds()
+      // The protocol can't move a minimized window, but its own page can.
+      await this.channel.evaluate(`moveTo(${left}, ${top})`).catch(logFailure("move a hidden window"))
+      await this.setBounds({ windowState: "normal" })
+      // KWin takes the shadow off a minimized window, and adds it again a little later. A size that is set before would
+      // grow by the shadow.
+      if (hidden.width! < width) await this.#waitForOtherWidth(hidden.width)
+      await this.setBounds({ left, top, width, height })
+    } finally {
+      this.#revealed.resolve()
+    }
+  }
+
+  async #waitForOtherWidth(width: number | undefined) {
+    const end = performance.now() + maxShadowMs
+    while (performance.now() < end && (await this.getBounds()).width === width) await sleep(10)
   }
 
   async getBounds(): Promise<Protocol.Browser.Bounds> {

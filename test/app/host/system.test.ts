@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises"
 import { join } from "node:path"
+import type { Page } from "playwright-core"
 import { afterAll, expect, test } from "vitest"
 import { openFixture } from "#test/app/host/fixture.ts"
 
@@ -21,6 +22,40 @@ test("a window has the focus while its page has it", async () => {
   await app.resize(900, 700)
   await expect.poll(() => app.main(({ window }) => window.getSize()[0])).toBeGreaterThanOrEqual(900)
   expect(await app.main(({ window }) => window.isFocused())).toBe(true)
+})
+
+test("after the last element of a page, a dialog or a menu, Tab continues with its first one", async () => {
+  await using app = await openFixture({ hasRealFocus: true })
+  async function expectOrder(page: Page, steps: [key: string, element: string][]) {
+    for (const [key, element] of steps) {
+      await app.frame.keyboard.press(key)
+      const isFocused = `document.hasFocus() && document.activeElement.matches("${element}")`
+      await expect.poll(() => page.evaluate(isFocused), { message: `${element} after ${key}` }).toBe(true)
+    }
+  }
+  await app.page.getByLabel("Draft").click()
+  await expectOrder(app.page, [
+    ["Shift+Tab", "body"],
+    ["Shift+Tab", "input"],
+    ["Tab", "body"],
+    ["Tab", "textarea"]
+  ])
+  const answer = app.main(({ dialog, window }) =>
+    dialog.showMessageBox(window, { message: "论文", buttons: ["是", "否"] })
+  )
+  await app.frame.getByRole("alertdialog").waitFor()
+  await expectOrder(app.frame, [
+    ["Tab", "button:first-child"],
+    ["Shift+Tab", "button:last-child"]
+  ])
+  await app.frame.keyboard.press("Escape")
+  await answer
+  await app.main(({ Menu, window }) => Menu.buildFromTemplate([{ label: "剪切" }, { label: "粘贴" }]).popup({ window }))
+  await app.frame.getByRole("menu").waitFor()
+  await expectOrder(app.frame, [
+    ["Shift+Tab", "button:last-child"],
+    ["Tab", "button:first-child"]
+  ])
 })
 
 test("a message box returns the clicked button or, on Escape, the cancel button, and draws Chinese with the shipped font", async () => {

@@ -49,6 +49,21 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
   return { closed }
 }
 
+/**
+ * From the last element, Tab continues with the first one, and Shift+Tab the other way round. The browser's own buttons
+ * would follow otherwise, also after a click on a text or in a menu that has just opened, where no element is chosen yet.
+ */
+addEventListener("keydown", (event) => {
+  const elements = document.querySelectorAll<HTMLElement>("dialog:last-of-type :not(:disabled)")
+  const stops = [...elements].filter(({ tabIndex }) => tabIndex >= 0)
+  const index = stops.findIndex((stop) => stop === document.activeElement)
+  const hasNext = event.shiftKey ? index > 0 : index < stops.length - 1
+  const start = stops.at(event.shiftKey ? -1 : 0)
+  if (event.key !== "Tab" || hasNext || !start) return
+  event.preventDefault()
+  start.focus()
+})
+
 /** Ignores the Enter key that confirms a word in an input method. */
 export function onEnter(act: () => void) {
   return (event: KeyboardEvent) => {

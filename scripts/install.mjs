@@ -29,6 +29,8 @@ const DISK_FULL = /ENOSPC|EDQUOT/
 const NOT_WRITABLE = /EACCES|EPERM|EROFS/
 /** Windows has these errors for a file that another program uses, and for its folder. */
 const IN_USE = /EACCES|EBUSY|ENOTEMPTY|EPERM/
+const UNKNOWN_CERTIFICATE = /^npm \S+ code (\w*CERT\w*|UNABLE_TO_VERIFY\w*)$/m
+const PROXY_LOGIN = /^npm \S+ code E407$/m
 const CLEAR_LINE = "\r\x1b[K"
 
 /** Packages with binaries are optional, so npm reports success even if it has left one out. */
@@ -49,7 +51,8 @@ export async function install() {
   console.error(say("installing"))
   const started = Date.now()
   const progress = process.stderr.isTTY && setInterval(() => showProgress(Date.now() - started), 1000)
-  const complaint = (await npm(node, "ci")) ?? (hasBinaries() ? undefined : await addBinaries())
+  const complaint =
+    (await findObstacle(node)) ?? (await npm(node, "ci")) ?? (hasBinaries() ? undefined : await addBinaries())
   if (progress) {
     clearInterval(progress)
     process.stderr.write(CLEAR_LINE)
@@ -99,6 +102,15 @@ export function removeOldNodes() {
   }
 }
 
+/**
+ * Returns npm's error output if no attempt can succeed in this network. `npm ci` would repeat its requests for minutes.
+ * Other errors of `npm ping` mean little: a mirror may not know it.
+ */
+async function findObstacle(node) {
+  const complaint = await npm(node, "ping", "--fetch-retries=0", "--fetch-timeout=10000")
+  return UNKNOWN_CERTIFICATE.test(complaint) || PROXY_LOGIN.test(complaint) ? complaint : undefined
+}
+
 /** npm leaves out binaries that don't fit the Node on which it runs. The project's own fits all of them. */
 async function addBinaries() {
   // npm's settings can forbid the script that fetches it.
@@ -114,7 +126,9 @@ async function addBinaries() {
 /** Returns npm's error output if it fails. */
 async function npm(node, ...command) {
   const args = [...command, "--no-audit", "--no-fund", "--no-progress", "--loglevel=error"]
-  const options = { cwd: root, stdio: ["ignore", "ignore", "pipe"] }
+  // Universities and companies may inspect traffic with their own root certificate.
+  const env = { NODE_USE_SYSTEM_CA: "1", ...process.env }
+  const options = { cwd: root, env, stdio: ["ignore", "ignore", "pipe"] }
   // `npm start` names npm's script. Other package managers name their own.
   const script = process.env["npm_execpath"]
   const child = script?.endsWith("npm-cli.js")
@@ -124,7 +138,7 @@ async function npm(node, ...command) {
   let output = ""
   child.stderr.on("data", (text) => {
     output += text
-    process.stderr.write(text)
+    if (command[0] !== "ping") process.stderr.write(text)
   })
   const watch = setInterval(() => freeGb() < FULL_GB && child.kill(), 1000)
   const code = await new Promise((end) => child.once("error", () => end(1)).once("exit", end))
@@ -136,6 +150,8 @@ function explain(complaint) {
   if (DISK_FULL.test(complaint) || freeGb() < FULL_GB) return diskFull()
   // The install scripts of some packages already run on the project's own Node, which an old system's loader refuses.
   if (/\bdyld\b|GLIBC_\d/.test(complaint)) return say("ownNodeRefused")
+  if (UNKNOWN_CERTIFICATE.test(complaint)) return say("unknownCertificate", { version: process.version })
+  if (PROXY_LOGIN.test(complaint)) return say("proxyLogin")
   const path = /^npm \S+ path (.+)$/m.exec(complaint)?.[1] ?? ""
   if (isInUse(complaint, path)) return say("filesInUse")
   const folder = NOT_WRITABLE.test(complaint) && path

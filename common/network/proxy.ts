@@ -1,5 +1,6 @@
 // Reads the proxy from the environment in the same way as curl and git.
 
+import { BlockList, isIPv4 } from "node:net"
 import { isWebAddress } from "#common/network/web-address.ts"
 
 /** Returns an empty text if no proxy is set. */
@@ -10,4 +11,14 @@ export function proxyFor(scheme: "http" | "https", environment: Readonly<Record<
   // Other programs accept an address without a scheme, such as "127.0.0.1:7890". "socks5h" means that the proxy
   // resolves host names, which our client always leaves to the proxy.
   return address.includes("://") ? address.replace(/^socks5h:/i, "socks5:") : `http://${address}`
+}
+
+/** Whether the host is an IPv4 address in a network such as "10.0.0.0/8", which macOS shortens to "10/8". */
+export function isInNetwork(host: string, network: string) {
+  const [, start, bits] = /^(\d{1,3}(?:\.\d{1,3}){0,3})\/(\d+)$/.exec(network) ?? []
+  const address = `${start}.0.0.0`.split(".", 4).join(".")
+  if (!isIPv4(host) || !isIPv4(address) || Number(bits) > 32) return false
+  const block = new BlockList()
+  block.addSubnet(address, Number(bits))
+  return block.check(host)
 }

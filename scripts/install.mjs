@@ -51,13 +51,15 @@ export async function install() {
   console.error(say("installing"))
   const started = Date.now()
   const progress = process.stderr.isTTY && setInterval(() => showProgress(Date.now() - started), 1000)
-  const complaint =
-    (await findObstacle(node)) ?? (await npm(node, "ci")) ?? (hasBinaries() ? undefined : await addBinaries())
+  const complaint = (await installLocked(node)) ?? (hasBinaries() ? undefined : await addBinaries())
   if (progress) {
     clearInterval(progress)
     process.stderr.write(CLEAR_LINE)
   }
-  if (complaint !== undefined) return explain(complaint)
+  if (complaint !== undefined) {
+    process.stderr.write(complaint)
+    return explain(complaint)
+  }
   if (!hasBinaries()) return say("binariesMissing", { version: process.version })
   if (spawnSync(ownNode, ["--version"], { stdio: ["ignore", "ignore", "inherit"] }).status === 0) return undefined
   removeLinks()
@@ -102,13 +104,13 @@ export function removeOldNodes() {
   }
 }
 
-/**
- * Returns npm's error output if no attempt can succeed in this network. `npm ci` would repeat its requests for minutes.
- * Other errors of `npm ping` mean little: a mirror may not know it.
- */
-async function findObstacle(node) {
-  const complaint = await npm(node, "ping", "--fetch-retries=0", "--fetch-timeout=10000")
-  return UNKNOWN_CERTIFICATE.test(complaint) || PROXY_LOGIN.test(complaint) ? complaint : undefined
+/** Without a way to the registry, `npm ci` would repeat its requests for minutes, even if its cache has all packages. */
+async function installLocked(node) {
+  const obstacle = await npm(node, "ping", "--fetch-retries=0", "--fetch-timeout=10000")
+  if (obstacle === undefined) return npm(node, "ci")
+  if ((await npm(node, "ci", "--offline")) === undefined && hasBinaries()) return undefined
+  // Other errors mean little: the network may come back, and a mirror may not know the command.
+  return UNKNOWN_CERTIFICATE.test(obstacle) || PROXY_LOGIN.test(obstacle) ? obstacle : npm(node, "ci")
 }
 
 /** npm leaves out binaries that don't fit the Node on which it runs. The project's own fits all of them. */
@@ -136,10 +138,7 @@ async function npm(node, ...command) {
     : // On Windows, npm is a script that only a shell can start.
       spawn(`npm ${args.join(" ")}`, { ...options, shell: true })
   let output = ""
-  child.stderr.on("data", (text) => {
-    output += text
-    if (command[0] !== "ping") process.stderr.write(text)
-  })
+  child.stderr.on("data", (text) => (output += text))
   const watch = setInterval(() => freeGb() < FULL_GB && child.kill(), 1000)
   const code = await new Promise((end) => child.once("error", () => end(1)).once("exit", end))
   clearInterval(watch)

@@ -36,8 +36,14 @@ function setUp({ ping = "", ci = "add('plain')", install = "", cache = "" }) {
   return { status, said: stderr.trim().split("\n").at(-1), isDone: existsSync(join(folder, "node_modules/.installed")) }
 }
 
-test("a binary that npm leaves out under the user's Node is installed under the project's own, also from a mirror that doesn't answer a ping", () => {
-  expect(setUp({ ping: fail("E404"), install: "add('binary')" })).toMatchObject({ status: 0, isDone: true })
+const onlyCached = `if (process.argv[3] !== "--offline") process.exit(1); add("plain"); add("binary")`
+
+test.each([
+  ["a binary that npm leaves out under the user's Node", { install: "add('binary')" }],
+  ["what a mirror has that doesn't know a ping", { ping: fail("E404"), install: "add('binary')" }],
+  ["what npm's cache has, if there is no way to the registry", { ping: fail("CERT_HAS_EXPIRED"), ci: onlyCached }]
+])("installs %s", (_, npm) => {
+  expect(setUp(npm)).toMatchObject({ status: 0, isDone: true })
 })
 
 const oldSystem = /^The Node\.js that comes with Quorvel can't start here: it needs macOS 13\.5/

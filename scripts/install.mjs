@@ -51,7 +51,7 @@ export async function install() {
   console.error(say("installing"))
   const started = Date.now()
   const progress = process.stderr.isTTY && setInterval(() => showProgress(Date.now() - started), 1000)
-  const complaint = (await installLocked(node)) ?? (hasBinaries() ? undefined : await addBinaries())
+  const complaint = await installPackages(node)
   if (progress) {
     clearInterval(progress)
     process.stderr.write(CLEAR_LINE)
@@ -104,23 +104,29 @@ export function removeOldNodes() {
   }
 }
 
-/** Without a way to the registry, `npm ci` would repeat its requests for minutes, even if its cache has all packages. */
-async function installLocked(node) {
+/**
+ * Returns npm's error output if it fails. Without a way to the registry, npm would repeat its requests for minutes, even if
+ * its cache has all packages.
+ */
+async function installPackages(node) {
   const obstacle = await npm(node, "ping", "--fetch-retries=0", "--fetch-timeout=10000")
-  if (obstacle === undefined) return npm(node, "ci")
-  if ((await npm(node, "ci", "--offline")) === undefined && hasBinaries()) return undefined
+  if (obstacle === undefined) return installLocked(node)
+  if ((await installLocked(node, "--offline")) === undefined && hasBinaries()) return undefined
   // Other errors mean little: the network may come back, and a mirror may not know the command.
-  return UNKNOWN_CERTIFICATE.test(obstacle) || PROXY_LOGIN.test(obstacle) ? obstacle : npm(node, "ci")
+  return UNKNOWN_CERTIFICATE.test(obstacle) || PROXY_LOGIN.test(obstacle) ? obstacle : installLocked(node)
 }
 
+const installLocked = async (node, ...options) =>
+  (await npm(node, "ci", ...options)) ?? (hasBinaries() ? undefined : await addBinaries(options))
+
 /** npm leaves out binaries that don't fit the Node on which it runs. The project's own fits all of them. */
-async function addBinaries() {
+async function addBinaries(options) {
   // npm's settings can forbid the script that fetches it.
   if (!existsSync(ownNode)) return undefined
   // A copy, because npm may replace the original, which Windows forbids while it runs.
   const copy = join(root, ".cache/node.exe")
   copyFileSync(ownNode, copy)
-  const complaint = await npm(copy, "install", "--no-save")
+  const complaint = await npm(copy, "install", "--no-save", ...options)
   rmSync(copy, { force: true })
   return complaint
 }

@@ -29,6 +29,8 @@ const DISK_FULL = /ENOSPC|EDQUOT/
 const NOT_WRITABLE = /EACCES|EPERM|EROFS/
 /** Windows has these errors for a file that another program uses, and for its folder. */
 const IN_USE = /EACCES|EBUSY|ENOTEMPTY|EPERM/
+const UNKNOWN_CERTIFICATE = /^npm \S+ code (\w*CERT\w*|UNABLE_TO_VERIFY\w*)$/m
+const PROXY_LOGIN = /^npm \S+ code E407$/m
 const CLEAR_LINE = "\r\x1b[K"
 
 /** Packages with binaries are optional, so npm reports success even if it has left one out. */
@@ -49,12 +51,15 @@ export async function install() {
   console.error(say("installing"))
   const started = Date.now()
   const progress = process.stderr.isTTY && setInterval(() => showProgress(Date.now() - started), 1000)
-  const complaint = (await npm(node, "ci")) ?? (hasBinaries() ? undefined : await addBinaries())
+  const complaint = await installPackages(node)
   if (progress) {
     clearInterval(progress)
     process.stderr.write(CLEAR_LINE)
   }
-  if (complaint !== undefined) return explain(complaint)
+  if (complaint !== undefined) {
+    process.stderr.write(complaint)
+    return explain(complaint)
+  }
   if (!hasBinaries()) return say("binariesMissing", { version: process.version })
   if (spawnSync(ownNode, ["--version"], { stdio: ["ignore", "ignore", "inherit"] }).status === 0) return undefined
   removeLinks()
@@ -99,14 +104,29 @@ export function removeOldNodes() {
   }
 }
 
+/**
+ * Returns npm's error output if it fails. Without a way to the registry, npm would repeat its requests for minutes, even if
+ * its cache has all packages.
+ */
+async function installPackages(node) {
+  const obstacle = await npm(node, "ping", "--fetch-retries=0", "--fetch-timeout=10000")
+  if (obstacle === undefined) return installLocked(node)
+  if ((await installLocked(node, "--offline")) === undefined && hasBinaries()) return undefined
+  // Other errors mean little: the network may come back, and a mirror may not know the command.
+  return UNKNOWN_CERTIFICATE.test(obstacle) || PROXY_LOGIN.test(obstacle) ? obstacle : installLocked(node)
+}
+
+const installLocked = async (node, ...options) =>
+  (await npm(node, "ci", ...options)) ?? (hasBinaries() ? undefined : await addBinaries(options))
+
 /** npm leaves out binaries that don't fit the Node on which it runs. The project's own fits all of them. */
-async function addBinaries() {
+async function addBinaries(options) {
   // npm's settings can forbid the script that fetches it.
   if (!existsSync(ownNode)) return undefined
   // A copy, because npm may replace the original, which Windows forbids while it runs.
   const copy = join(root, ".cache/node.exe")
   copyFileSync(ownNode, copy)
-  const complaint = await npm(copy, "install", "--no-save")
+  const complaint = await npm(copy, "install", "--no-save", ...options)
   rmSync(copy, { force: true })
   return complaint
 }
@@ -114,7 +134,9 @@ async function addBinaries() {
 /** Returns npm's error output if it fails. */
 async function npm(node, ...command) {
   const args = [...command, "--no-audit", "--no-fund", "--no-progress", "--loglevel=error"]
-  const options = { cwd: root, stdio: ["ignore", "ignore", "pipe"] }
+  // Universities and companies may inspect traffic with their own root certificate.
+  const env = { NODE_USE_SYSTEM_CA: "1", ...process.env }
+  const options = { cwd: root, env, stdio: ["ignore", "ignore", "pipe"] }
   // `npm start` names npm's script. Other package managers name their own.
   const script = process.env["npm_execpath"]
   const child = script?.endsWith("npm-cli.js")
@@ -122,10 +144,7 @@ async function npm(node, ...command) {
     : // On Windows, npm is a script that only a shell can start.
       spawn(`npm ${args.join(" ")}`, { ...options, shell: true })
   let output = ""
-  child.stderr.on("data", (text) => {
-    output += text
-    process.stderr.write(text)
-  })
+  child.stderr.on("data", (text) => (output += text))
   const watch = setInterval(() => freeGb() < FULL_GB && child.kill(), 1000)
   const code = await new Promise((end) => child.once("error", () => end(1)).once("exit", end))
   clearInterval(watch)
@@ -136,6 +155,8 @@ function explain(complaint) {
   if (DISK_FULL.test(complaint) || freeGb() < FULL_GB) return diskFull()
   // The install scripts of some packages already run on the project's own Node, which an old system's loader refuses.
   if (/\bdyld\b|GLIBC_\d/.test(complaint)) return say("ownNodeRefused")
+  if (UNKNOWN_CERTIFICATE.test(complaint)) return say("unknownCertificate", { version: process.version })
+  if (PROXY_LOGIN.test(complaint)) return say("proxyLogin")
   const path = /^npm \S+ path (.+)$/m.exec(complaint)?.[1] ?? ""
   if (isInUse(complaint, path)) return say("filesInUse")
   const folder = NOT_WRITABLE.test(complaint) && path

@@ -13,9 +13,19 @@ const texts = {
     zht: "已安裝 {count} / {all} 個套件，{seconds} 秒"
   },
   notInstalled: {
-    en: "The packages could not be installed. Check the network, then start again.",
-    zh: "软件包安装失败。请检查网络，然后重新启动。",
-    zht: "套件安裝失敗。請檢查網路，然後重新啟動。"
+    en: "The packages could not be installed. Check the network, then start again. If it has a proxy, first set the variable HTTPS_PROXY to http://proxy:port.",
+    zh: "软件包安装失败。请检查网络，然后重新启动。如果上网需要代理，请先把环境变量 HTTPS_PROXY 设为 http://代理:端口。",
+    zht: "套件安裝失敗。請檢查網路，然後重新啟動。如果上網需要代理伺服器，請先把環境變數 HTTPS_PROXY 設為 http://代理:連接埠。"
+  },
+  proxyLogin: {
+    en: "Your network's proxy wants a name and password. Set the variable HTTPS_PROXY to http://name:password@proxy:port, then start again.",
+    zh: "网络代理要求用户名和密码。请把环境变量 HTTPS_PROXY 设为 http://用户名:密码@代理:端口，然后重新启动。",
+    zht: "網路代理伺服器要求使用者名稱和密碼。請把環境變數 HTTPS_PROXY 設為 http://名稱:密碼@代理:連接埠，然後重新啟動。"
+  },
+  unknownCertificate: {
+    en: "Node.js can't verify the certificate of the server with the packages. Sign in to your network if it asks for that. If your institution has a certificate of its own, install it on this computer, and update Node.js ({version}), as older versions ignore it. Then start again.",
+    zh: "Node.js 无法验证软件包服务器的证书。如果校园网需要登录，请先登录；如果学校或单位有自己的证书，请安装到这台电脑上，并更新 Node.js（{version}），因为旧版本不使用它。然后重新启动。",
+    zht: "Node.js 無法驗證套件伺服器的憑證。如果校園網路需要登入，請先登入；如果學校或單位有自己的憑證，請安裝到這台電腦上，並更新 Node.js（{version}），因為舊版本不使用它。然後重新啟動。"
   },
   wrongNode: {
     en: "Quorvel can't be installed with this Node.js, which is for {platform}. On Windows, install the x64 one.",
@@ -121,9 +131,9 @@ const texts = {
     zht: "下載還需要 {minutes} 分鐘，太慢了。"
   },
   nearerSource: {
-    en: "Electron could not be fetched. ELECTRON_MIRROR can name a nearer source.",
-    zh: "Electron 没有下载成功。可以用 ELECTRON_MIRROR 指定较近的下载源。",
-    zht: "Electron 沒有下載成功。可以用 ELECTRON_MIRROR 指定較近的下載來源。"
+    en: "Electron could not be fetched. ELECTRON_MIRROR can name a nearer source, and HTTPS_PROXY a proxy.",
+    zh: "Electron 没有下载成功。可以用 ELECTRON_MIRROR 指定较近的下载源，用 HTTPS_PROXY 指定代理。",
+    zht: "Electron 沒有下載成功。可以用 ELECTRON_MIRROR 指定較近的下載來源，用 HTTPS_PROXY 指定代理伺服器。"
   },
   tryingElectron: {
     en: "Starting Electron for the first time. A virus scanner may take a few minutes over it ...",

@@ -42,6 +42,23 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
     })
 )
 
+it.live("the reason for a retry stays visible until the answer begins", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const shownDuringRetry = async () => {
+        while (model.requests.length < 2) await sleep(5, undefined, { ref: false })
+        return (await server.request<Record<string, SessionStatus>>("GET", "/session/status"))[session.id]?.type
+      }
+      const shown = shownDuringRetry()
+      model.say({ status: 503, headers: { "retry-after-ms": "1" } }, [{ wait: shown }, "好"])
+      assert.deepStrictEqual([textOf(await server.prompt(session, "你好")), await shown], ["好", "retry"])
+    })
+  })
+)
+
 it.live("the text of an answer that broke off stays until another attempt has written something, or for good", () =>
   Effect.gen(function* () {
     const model = yield* startModel

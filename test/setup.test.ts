@@ -12,8 +12,8 @@ const lockFile = { packages: { "": {}, "node_modules/plain": {}, "node_modules/b
 const fail = (code: string, path = "/家/.npm") => `console.error("npm error code ${code}\\nnpm error path ${path}")
   process.exit(1)`
 
-/** `ci` and `install` are what npm does at these commands. `cache` is a folder in place of the project's own. */
-function setUp({ ci = "add('plain')", install = "", cache = "" }) {
+/** `ping`, `ci` and `install` are what npm does at these commands. `cache` is a folder in place of the project's own. */
+function setUp({ ping = "", ci = "add('plain')", install = "", cache = "" }) {
   const npm = `
     const { cpSync, mkdirSync, writeFileSync } = require("node:fs")
     const add = (name) => {
@@ -25,7 +25,8 @@ function setUp({ ci = "add('plain')", install = "", cache = "" }) {
       mkdirSync("node_modules/node/bin", { recursive: true })
       cpSync(process.execPath, ownNode)
       ${ci}
-    } else if (process.execPath.includes(".cache")) { ${install} }`
+    } else if (process.argv[2] === "ping") { ${ping} }
+    else if (process.execPath.includes(".cache")) { ${install} }`
   const folder = scratchFolder({ "package-lock.json": JSON.stringify(lockFile), "npm-cli.js": npm })
   for (const name of ["setup", "install", "platforms", "texts"])
     cpSync(join(scripts, `${name}.mjs`), join(folder, `scripts/${name}.mjs`))
@@ -35,8 +36,14 @@ function setUp({ ci = "add('plain')", install = "", cache = "" }) {
   return { status, said: stderr.trim().split("\n").at(-1), isDone: existsSync(join(folder, "node_modules/.installed")) }
 }
 
-test("a binary that npm leaves out under the user's Node is installed under the project's own", () => {
-  expect(setUp({ install: "add('binary')" })).toMatchObject({ status: 0, isDone: true })
+const onlyCached = `if (process.argv[3] !== "--offline") process.exit(1); add("plain"); add("binary")`
+
+test.each([
+  ["a binary that npm leaves out under the user's Node", { install: "add('binary')" }],
+  ["what a mirror has that doesn't know a ping", { ping: fail("E404"), install: "add('binary')" }],
+  ["what npm's cache has, if there is no way to the registry", { ping: fail("CERT_HAS_EXPIRED"), ci: onlyCached }]
+])("installs %s", (_, npm) => {
+  expect(setUp(npm)).toMatchObject({ status: 0, isDone: true })
 })
 
 const oldSystem = /^The Node\.js that comes with Quorvel can't start here: it needs macOS 13\.5/
@@ -46,6 +53,8 @@ test.each([
   ["the disk is full", { ci: fail("ENOSPC") }, /^The disk is too full: Quorvel needs 2 GB/],
   ["a folder can't be written to", { ci: fail("EACCES") }, /^Quorvel can't write to \/家\/\.npm/],
   ["the network is away", { ci: fail("ENOTFOUND") }, /^The packages could not be installed. Check the network/],
+  ["npm doesn't know a certificate", { ping: fail("UNABLE_TO_VERIFY_LEAF_SIGNATURE") }, /^Node\.js can't verify/],
+  ["the proxy wants a password", { ping: fail("E407") }, /^Your network's proxy wants a name and password/],
   ["the project's Node can't start", { ci: `add("binary"); writeFileSync(ownNode, "#!/bin/sh\\nexit 1")` }, oldSystem],
   ["an install script can't run on it", { ci: fail("134\\nnpm error dyld[812]: Symbol not found: _x") }, oldSystem]
 ])("if %s, the installation has failed and says so", (_, npm, said) => {

@@ -1,5 +1,6 @@
 // Reads the proxy from the environment in the same way as curl and git.
 
+import { BlockList, isIPv4 } from "node:net"
 import { unescape } from "node:querystring"
 import { isWebAddress } from "#common/network/web-address.ts"
 
@@ -28,4 +29,14 @@ export function proxyLogin(host: string, port: number, environment: Environment)
   )
   // Unlike `decodeURIComponent`, this accepts a "%" that begins no code, and codes that aren't UTF-8.
   return proxy && { username: unescape(proxy.username), password: unescape(proxy.password) }
+}
+
+/** Whether the host is an IPv4 address in a network such as "10.0.0.0/8", which macOS shortens to "10/8". */
+export function isInNetwork(host: string, network: string) {
+  const [, start, bits] = /^(\d{1,3}(?:\.\d{1,3}){0,3})\/(\d+)$/.exec(network) ?? []
+  const address = `${start}.0.0.0`.split(".", 4).join(".")
+  if (!isIPv4(host) || !isIPv4(address) || Number(bits) > 32) return false
+  const block = new BlockList()
+  block.addSubnet(address, Number(bits))
+  return block.check(host)
 }

@@ -9,9 +9,9 @@ const v8Flags = ["--min-semi-space-size=4", "--max-semi-space-size=4"]
  * that was compiled with others.
  *
  * V8 gets two background threads instead of four, because each of them takes a megabyte and the server has little work
- * for them.
+ * for them. The system's certificates are trusted, because universities and companies inspect traffic with their own.
  */
-export const serverFlags = [...v8Flags, "--v8-pool-size=2"]
+export const serverFlags = [...v8Flags, "--v8-pool-size=2", "--use-system-ca"]
 
 /** The same for a utility process of Electron, which ignores Node's own options. */
 export const utilityServerFlags = [`--js-flags=${v8Flags.join(" ")}`]

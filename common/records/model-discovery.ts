@@ -18,7 +18,16 @@ export type DiscoveredModel = typeof DiscoveredModel.Type
 
 const DiscoveryFailure = Schema.Union([
   Schema.Struct({
-    error: Schema.Literals(["invalidURL", "invalidHeaders", "environmentKey", "network", "invalidResponse", "region"])
+    error: Schema.Literals([
+      "invalidURL",
+      "invalidHeaders",
+      "environmentKey",
+      "network",
+      "proxyLogin",
+      "certificate",
+      "invalidResponse",
+      "region"
+    ])
   }),
   Schema.Struct({ error: Schema.Literal("http"), status: Schema.Int })
 ])

@@ -67,8 +67,8 @@ const isFetched = () => Boolean(ownFolder) || (existsSync(electronProgram) && ex
 
 function fetchElectron() {
   console.error(say("fetchingElectron", { command: startCommand("chromium") }))
-  // npm uses the proxy of the environment as well.
-  const env = { ...process.env, NODE_USE_ENV_PROXY: "1" }
+  // As npm does, uses the proxy of the environment, and trusts the system's certificates.
+  const env = { NODE_USE_SYSTEM_CA: "1", ...process.env, NODE_USE_ENV_PROXY: "1" }
   const script = join(import.meta.dirname, "fetch-electron.ts")
   const { status } = spawnSync(process.execPath, [script], { env, stdio: "inherit" })
   if (status === 0 && process.platform === "darwin") signElectron()

@@ -46,6 +46,16 @@ test.each([
 
 test.each([
   ["no connection", new TypeError("fetch failed"), { error: "network" }],
+  [
+    "an unknown certificate",
+    new TypeError("fetch failed", { cause: { code: "SELF_SIGNED_CERT_IN_CHAIN" } }),
+    { error: "certificate" }
+  ],
+  [
+    "a proxy with a password",
+    new TypeError("fetch failed", { cause: new Error("Proxy response (407) !== 200 when HTTP Tunneling") }),
+    { error: "proxyLogin" }
+  ],
   ["a wrong key", new Response("no", { status: 401 }), { error: "http", status: 401 }],
   [
     "a region that the service refuses",

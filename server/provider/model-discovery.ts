@@ -13,6 +13,7 @@ import {
   publicCatalog
 } from "#common/provider/provider-address.ts"
 import type { DiscoveryFailure, DiscoveryInput } from "#common/records/model-discovery.ts"
+import { connectObstacle } from "#server/provider/advice.ts"
 import { type ListedModel, readFacts } from "#server/provider/model/listed.ts"
 import { askSelfHosted } from "#server/provider/model/self-hosted.ts"
 
@@ -95,7 +96,7 @@ async function requestModelList(options: {
     const data = member(JSON.parse((await readModelListBody(response)) ?? ""), options.listField)
     return Array.isArray(data) ? { data } : { error: "invalidResponse" }
   } catch (error) {
-    return { error: error instanceof SyntaxError ? "invalidResponse" : "network" }
+    return { error: error instanceof SyntaxError ? "invalidResponse" : connectObstacle(error) }
   }
 }
 

@@ -20,11 +20,13 @@ async function startProxy() {
 it.each(["http://", ""])("uses the environment's proxy, except for this computer: %j", async (scheme) => {
   const { requests, address } = await startProxy()
   vi.stubEnv("http_proxy", address.replace("http://", scheme))
-  vi.stubEnv("no_proxy", "")
+  vi.stubEnv("no_proxy", "provider.test, 198.51.100.0/24")
 
   const request = await openTransport()
-  for (const url of [`${address}/here`, "http://provider.test/there"]) await (await request(url)).text()
-  assert.deepStrictEqual(requests, ["/here", "http://provider.test/there"])
+  for (const url of [`${address}/here`, "http://198.51.101.1/there"]) await (await request(url)).text()
+  // Nobody has this address.
+  await request("http://198.51.100.1/", { signal: AbortSignal.timeout(50) }).catch(() => undefined)
+  assert.deepStrictEqual(requests, ["/here", "http://198.51.101.1/there"])
 })
 
 it("uses a proxy that is set after the first request", async () => {

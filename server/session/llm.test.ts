@@ -215,6 +215,7 @@ describe.each([
       ["nothing listens there", () => fetch("http://127.0.0.1:47"), /reached at http.* .ECONNREFUSED/, false, true],
       ["the certificate is unknown", failed({ code: "CERT_HAS_EXPIRED" }), /.CERT_HAS_EXPIRED/, false, true],
       ["the network wants the user to sign in", async () => page(), /leads to a web page/, false, true],
+      ["the proxy is silent", failed({ code: "UND_ERR_HEADERS_TIMEOUT" }), /the proxy is silent/, false, true],
       ["the proxy wants a password", failed(proxyLogin), /the proxy answers 407/, false, false]
     ] as const)("is retried if %s and that may pass", ([, fail, message, isFirstRetried, isLaterRetried]) => {
       let isAway = true

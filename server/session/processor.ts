@@ -238,8 +238,11 @@ function* make() {
       )
 
     const attempt = Effect.fnUntraced(function* (request: StreamInput) {
-      yield* status.set(sessionID, { type: "busy" })
-      yield* Stream.runForEach(llm.stream({ ...request, announceWait }), parts.write)
+      // The reason for a retry stays visible until the answer begins: at a silent proxy, each attempt takes a minute.
+      const answer = Stream.onFirst(llm.stream({ ...request, announceWait }), () =>
+        status.set(sessionID, { type: "busy" })
+      )
+      yield* Stream.runForEach(answer, parts.write)
     })
 
     const fail = Effect.fnUntraced(function* (error: StoredError, end?: { readonly finish: string }) {

@@ -2,9 +2,9 @@
 // use. On Linux, these settings are variables.
 
 import { execFile } from "node:child_process"
-import { BlockList, isIP } from "node:net"
 import { join } from "node:path"
 import { promisify } from "node:util"
+import { isInNetwork } from "#common/network/proxy.ts"
 import { logFailure } from "#desktop/host/failure.ts"
 
 interface ProxySettings {
@@ -76,13 +76,7 @@ export function routeTo(address: string, { proxies, exceptions }: ProxySettings)
 
 function matchesPattern(host: string, pattern: string): boolean {
   if (pattern === "<local>") return !/[.:]/.test(host)
-  const [, network, bits] = /^([\d.]+)\/(\d+)$/.exec(pattern) ?? []
-  if (network && bits) {
-    const subnet = new BlockList()
-    // macOS shortens networks, such as "169.254/16".
-    subnet.addSubnet(`${network}.0.0.0`.split(".").slice(0, 4).join("."), Number(bits))
-    return isIP(host) === 4 && subnet.check(host)
-  }
+  if (isInNetwork(host, pattern)) return true
   const names = pattern.replace(/^\./, "*.").replace(/[^\w*]/g, "\\$&")
   return new RegExp(`^${names.replaceAll("*", ".*")}$`, "i").test(host)
 }

@@ -100,6 +100,7 @@ test("a preset needs a key and Enter, and each failure is shown in the form", as
   await expect.element(page.getByRole("alert").getByText(/服务器未能获取模型/)).toBeVisible()
   const failures = [
     [{ error: "network" }, "无法连接到服务商"],
+    [{ error: "certificate" }, "无法验证服务商的证书"],
     [{ error: "http", status: 404 }, "请检查接口地址"],
     [{ error: "http", status: 503 }, "服务商暂时不可用"],
     [{ error: "http", status: 403 }, "你的密钥、账户或所在地区"],

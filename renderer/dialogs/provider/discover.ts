@@ -34,6 +34,8 @@ export const rejectsCredentials = (failure: Failure, input: DiscoveryInput) =>
   failure.error === "http" && failure.status === 401 && carriesCredentials(input)
 
 export function describeFailure(failure: Failure, input: DiscoveryInput, t: Translator["t"]) {
+  // What stands in the way of a list also stands in the way of answers.
+  if (failure.error === "proxyLogin" || failure.error === "certificate") return t(`ui.failure.${failure.error}`)
   if (failure.error !== "http") return t(`provider.custom.discovery.${failure.error}`)
   const { status } = failure
   if (status === 401 || status === 403) {

@@ -186,7 +186,8 @@ it("removes the server's secrets from the environment of commands", () => {
   const secrets = { KESTRUNE_SERVER_PASSWORD: "p", KESTRUNE_AUTH_CONTENT: "a", KESTRUNE_CONFIG_CONTENT: "c" }
   assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", LANG: "zh_CN.UTF-8", ...secrets }), {
     PATH: "/bin",
-    LANG: "zh_CN.UTF-8"
+    LANG: "zh_CN.UTF-8",
+    NODE_USE_SYSTEM_CA: "1"
   })
 })
 
@@ -202,7 +203,7 @@ it.each([
   [npmFolders, npmFolders]
 ])("removes npm's folders from the search path %s of commands", (searchPath, expected) => {
   const environment = commandEnvironment({ PATH: searchPath, npm_config_loglevel: "silent", INIT_CWD: "/app" })
-  assert.hasAllKeys(environment, ["PATH", "LANG"])
+  assert.hasAllKeys(environment, ["PATH", "LANG", "NODE_USE_SYSTEM_CA"])
   assert.strictEqual(environment["PATH"], expected)
 })
 

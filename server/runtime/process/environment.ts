@@ -64,6 +64,8 @@ export function commandEnvironment(environment = process.env, platform = process
   return {
     // Apps started from the dock have no locale. Then `wc -m` counts bytes and shells reject Chinese input.
     ...(isWindows ? textOnWindows : { LANG: platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" }),
+    // Where a university inspects traffic with its own certificate, `npx` would download nothing.
+    NODE_USE_SYSTEM_CA: "1",
     ...inherited,
     ...(searchPath && { PATH: searchPath })
   }

@@ -16,6 +16,7 @@ import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
 import { tabHref } from "#renderer/state/tabs/window-tab.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServer } from "#renderer/sync/server/list/server-connections.ts"
+import { interceptFetch } from "#renderer/test/docks.tsx"
 import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
@@ -238,6 +239,26 @@ test("the message of a draft waits until its file is read, even if another tab w
   }
   // The server adds that it is no complete PDF.
   await expect.poll(async () => (await sent())?.slice(0, 2)).toMatchObject([{ text: "读" }, { filename: "扫描.pdf" }])
+})
+
+test("while a first message begins a conversation, the text box stays, with its focus and its suggestions", async () => {
+  const server = await startServer({ files: { "docs/a.md": "甲" } })
+  await server.model.say("好")
+  const creation = Promise.withResolvers<void>()
+  const platform = createTestPlatform({
+    fetch: interceptFetch(/^POST \/session$/, (pass) => creation.promise.then(pass))
+  })
+  const { address } = await openApp(server, `/${base64Encode(server.directory)}`, { platform })
+  await userEvent.fill(editor, "写引言")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(editor).toHaveTextContent("")
+  const box = editor.element()
+  await userEvent.keyboard("看 @a.")
+  creation.resolve()
+  await expect.poll(address).toContain("/session/ses_")
+  expect(editor.element() === box && document.activeElement === box).toBe(true)
+  await userEvent.keyboard("{Enter}")
+  await expect.element(editor.getByText("@docs/a.md")).toBeVisible()
 })
 
 test("if the server can't load the directory or the agents, the page offers a retry and keeps the prompt", async () => {

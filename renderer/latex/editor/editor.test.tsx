@@ -6,6 +6,7 @@ import { page, userEvent } from "vitest/browser"
 import * as Y from "yjs"
 import type { TextChange } from "#common/latex/change.ts"
 import { addUndoableEdit, undoableEdits } from "#common/latex/undoable.ts"
+import { endLostCompositions } from "#renderer/kit/composition.ts"
 import { LatexEditor } from "#renderer/latex/editor/host.tsx"
 import { createEditorLoader } from "#renderer/latex/editor/loader.ts"
 import { latexSourceSelection } from "#renderer/latex/editor/overlay/quote.tsx"
@@ -217,6 +218,15 @@ test("Tab moves through the editor, but indents after another key was pressed th
   await userEvent.keyboard("{Tab}{ArrowRight}{Tab}")
   expect(isFocused()).toBe(true)
   expect(editor.text()).toMatch(/^\s+研究$/)
+})
+
+test("undo within a word ends its composition", async () => {
+  endLostCompositions()
+  const editor = await openEditor("研究")
+  editor.select(2)
+  await inputMethod.compose("fang")
+  await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}")
+  expect([editor.text(), editor.onComposition.mock.calls]).toEqual(["研究", [[true], [false]]])
 })
 
 test("a locked editor ignores keys, and each file has its own undo history", async () => {

@@ -31,7 +31,7 @@ test("text, a mention and an image are sent in order, even if Enter immediately 
   await expect.poll(text).toBe("看 @docs/a.md ")
   await userEvent.keyboard("now")
   paste(picture())
-  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
 
   await expect.poll(sent).toHaveLength(1)
   expect((await sent())[0]?.filter((part) => part.type !== "text" || !part.synthetic)).toMatchObject([
@@ -76,8 +76,8 @@ test("a composition survives Enter, a streaming reply and an upload; Escape then
   await expect.poll(server.model.requests).toHaveLength(1)
 
   await inputMethod.compose("@ni")
-  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true }))
-  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Process" }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Process", bubbles: true }))
   paste(picture())
   await server.model.open("more")
   await expect.poll(cards).toBe(1)
@@ -205,7 +205,7 @@ test("a file that is still being stored when its draft becomes a conversation is
   const stored = Promise.withResolvers<{ id: string; url: string }>()
   vi.spyOn(platform.draftStore, "putBlob").mockReturnValueOnce(stored.promise)
   await userEvent.keyboard("写引言")
-  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
   paste(picture())
   await expect.poll(() => location.pathname).toContain("/session/")
   await expect.poll(server.model.requests).toHaveLength(1)

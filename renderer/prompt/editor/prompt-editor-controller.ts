@@ -278,6 +278,8 @@ export function createPromptEditorController(input: ControllerInput) {
     setSurface(attached)
     registerEditor(attached)
     attachments.listenForDrops()
+    // The draft's page may have shown suggestions when the conversation's page took over its text box.
+    if (document.activeElement === element) dispatch({ type: "input.changed" })
     onCleanup(() => setSurface((current) => (current === attached ? undefined : current)))
   }
 

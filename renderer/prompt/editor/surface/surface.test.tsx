@@ -1,6 +1,7 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test } from "vitest"
 import { cdp, userEvent } from "vitest/browser"
+import { endLostCompositions } from "#renderer/kit/composition.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { withOffsets } from "#renderer/prompt/editor/prompt-editor-store.ts"
 import { editorSelection, setEditorCursor } from "#renderer/prompt/editor/surface/caret.ts"
@@ -164,6 +165,19 @@ test("text that is being composed stays in the prompt it was typed into", async 
   await inputMethod.compose("hao")
   dispose()
   expect(prompts.map((prompt) => promptText(prompt.current()))).toEqual(["甲ni", "乙hao"])
+})
+
+test.for([
+  ["{Control>}z{/Control}", "你好"],
+  ["{Control>}ax{/Control}", ""]
+] as const)("%s within a word ends its composition", async ([keys, left]) => {
+  endLostCompositions()
+  const { composing, text } = open()
+  await inputMethod.compose("ni")
+  await inputMethod.commit("你好")
+  await inputMethod.compose("shi")
+  await userEvent.keyboard(keys)
+  expect([text(), composing()]).toEqual([left, false])
 })
 
 test("Chinese can be composed directly beside a mention", async () => {

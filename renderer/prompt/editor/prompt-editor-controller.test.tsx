@@ -86,7 +86,7 @@ test("a composition survives Enter, a streaming reply and an upload; Escape then
   await inputMethod.commit("你")
   expect([text(), editor.element().textContent, (await sent()).length]).toEqual(["你", "你", 1])
 
-  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Process", code: "Escape" }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Process", code: "Escape", bubbles: true }))
   await userEvent.keyboard("{Escape} @{Escape}")
   expect((await server.relay.requests()).filter(({ url }) => url.includes("abort"))).toEqual([])
   await userEvent.keyboard("{Backspace}{Backspace}{Escape}")

@@ -77,7 +77,7 @@ test("a custom provider is saved with the chosen models, and the next one with i
 
   await sync().updateConfig({ disabled_providers: ["campus"] })
   await show()
-  await button(/自定义服务商/).click()
+  await page.getByRole("option", { name: /自定义服务商/ }).click()
   await describeProvider(modelURL.replace("/v1", "/other/v1"))
   await field("模型 ID").fill("c")
   await userEvent.keyboard("{Enter}")
@@ -143,7 +143,7 @@ test("connecting a service on this computer again keeps its one entry", async ()
   await closed()
   discover.mockResolvedValueOnce({ models: [...found.models, { id: "c", name: "c" }] })
   await show()
-  await button(/Ollama/).click()
+  await page.getByRole("option", { name: /Ollama/ }).click()
   await expect.element(page.getByText("找到 3 个模型，已选 3 个")).toBeVisible()
   await button("保存").click()
   await closed()
@@ -230,7 +230,7 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
 
   // A provider's entry in the configuration restarts the folders.
   await show()
-  await button(/自定义服务商/).click()
+  await page.getByRole("option", { name: /自定义服务商/ }).click()
   await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
 })
 

@@ -1,11 +1,11 @@
 // The editable element, and its placeholder.
 
 import { createMemo } from "solid-js"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeSuggestionID } from "#renderer/prompt/editor/machine.ts"
 import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
-import { optionID } from "#renderer/prompt/editor/view/popover.tsx"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import "./field.css"
 

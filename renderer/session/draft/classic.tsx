@@ -40,8 +40,9 @@ function LegacyNewSessionView(props: { workspace: NewSessionWorkspace }) {
 
 /** The classic page for a new conversation in a directory. */
 export default function ClassicStart() {
+  const { t } = useLanguage()
   return (
-    <SessionPanelFrame>
+    <SessionPanelFrame label={t("command.session.new")}>
       <NewSession intro={LegacyNewSessionView} />
     </SessionPanelFrame>
   )

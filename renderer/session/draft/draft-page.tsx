@@ -3,6 +3,7 @@
 import { Show } from "solid-js"
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -21,6 +22,7 @@ export function NewSessionPage() {
   const prompt = usePrompt()
   const { newSessionHeader } = useInterfaceSlots()
   const { general } = useSettings()
+  const { t } = useLanguage()
   useSettingsCommand()
   useMcpCommand()
   // This page has no panel that could show a file, so the chosen file is attached to the prompt.
@@ -29,7 +31,7 @@ export function NewSessionPage() {
   announceQuorvelBrowserSession(() => ({ id: undefined, draftID: query("draftId") }))
 
   return (
-    <SessionPanelFrame>
+    <SessionPanelFrame label={t("command.session.new")}>
       <Show when={general.showStatus()}>
         <DraftStatus />
       </Show>

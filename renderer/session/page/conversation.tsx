@@ -28,6 +28,8 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
 import { createTimelineModel } from "#renderer/timeline/model/model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
@@ -107,6 +109,8 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   const region = composer.createRegion()
   const tabs = useTabs()
   const sdk = useServerSDK()
+  const sync = useSync()
+  const title = () => sessionTitle(sync().data.info[props.sessionID]?.title) ?? t("command.session.new")
   /** Kept with the tab, so that the user finds the conversation as it was. */
   const cardsOpen = () => {
     const server = ServerConnection.key(sdk().server)
@@ -116,7 +120,7 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   focusEditorOnArrival()
 
   return (
-    <SessionPanelFrame ref={attach}>
+    <SessionPanelFrame ref={attach} label={title()}>
       <Switch fallback={<SessionLoading />}>
         <Match when={model.ready()}>
           <FileOpener.Provider value={files.onOpenFile}>

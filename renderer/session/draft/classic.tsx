@@ -40,9 +40,8 @@ function LegacyNewSessionView(props: { workspace: NewSessionWorkspace }) {
 
 /** The classic page for a new conversation in a directory. */
 export default function ClassicStart() {
-  const { t } = useLanguage()
   return (
-    <SessionPanelFrame label={t("command.session.new")}>
+    <SessionPanelFrame>
       <NewSession intro={LegacyNewSessionView} />
     </SessionPanelFrame>
   )

@@ -3,7 +3,6 @@
 import { Show } from "solid-js"
 import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/settings-dialog-context.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
@@ -22,7 +21,6 @@ export function NewSessionPage() {
   const prompt = usePrompt()
   const { newSessionHeader } = useInterfaceSlots()
   const { general } = useSettings()
-  const { t } = useLanguage()
   useSettingsCommand()
   useMcpCommand()
   // This page has no panel that could show a file, so the chosen file is attached to the prompt.
@@ -31,7 +29,7 @@ export function NewSessionPage() {
   announceQuorvelBrowserSession(() => ({ id: undefined, draftID: query("draftId") }))
 
   return (
-    <SessionPanelFrame label={t("command.session.new")}>
+    <SessionPanelFrame>
       <Show when={general.showStatus()}>
         <DraftStatus />
       </Show>

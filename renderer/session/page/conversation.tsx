@@ -1,9 +1,10 @@
 // The timeline of a session, with the composer below.
 
-import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
+import { type Accessor, createEffect, Match, on, onCleanup, onMount, Switch } from "solid-js"
 import type { ReadFile } from "#renderer/content/artifact/pictures.ts"
 import { FileOpener } from "#renderer/content/markdown/widget/links.ts"
 import { PictureReader } from "#renderer/content/markdown/widget/project-picture.tsx"
+import { announce } from "#renderer/kit/announcement.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -110,7 +111,6 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   const tabs = useTabs()
   const sdk = useServerSDK()
   const sync = useSync()
-  const title = () => sessionTitle(sync().data.info[props.sessionID]?.title) ?? t("command.session.new")
   /** Kept with the tab, so that the user finds the conversation as it was. */
   const cardsOpen = () => {
     const server = ServerConnection.key(sdk().server)
@@ -118,9 +118,14 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
     return tabs.state(tab, "cards", () => createState<Record<string, boolean>>({}))
   }
   focusEditorOnArrival()
+  // Screen readers say nothing of the focus, which is in the message box again.
+  onMount(() => {
+    const title = sessionTitle(sync().data.info[props.sessionID]?.title)
+    if (title) announce(title)
+  })
 
   return (
-    <SessionPanelFrame ref={attach} label={title()}>
+    <SessionPanelFrame ref={attach}>
       <Switch fallback={<SessionLoading />}>
         <Match when={model.ready()}>
           <FileOpener.Provider value={files.onOpenFile}>

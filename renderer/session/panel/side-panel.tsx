@@ -26,10 +26,7 @@ export interface SidePanel {
 /** Called once by each conversation page. */
 export function createSidePanel(): SidePanel {
   const panel = createPanelController()
-  const openFile = usePaletteCommand((path) => {
-    panel.openFile(path)
-    leadTabIntoPanel()
-  })
+  const openFile = usePaletteCommand(panel.openFile)
   registerCommands(panel)
   alternateWithWorkbench()
   preloadViews(panel.review)
@@ -50,24 +47,6 @@ export function createSidePanel(): SidePanel {
     changes: { count: panel.review.reviewCount, show: () => panel.open("review") },
     commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
   }
-}
-
-/**
- * Call when the panel has opened but the focus stays, because the user may be writing. Screen readers follow the panel's
- * tab all the same, so the next key leads there too if it is Tab.
- */
-function leadTabIntoPanel() {
-  const nextInput = new AbortController()
-  function enterPanel(event: Event) {
-    nextInput.abort()
-    if (!(event instanceof KeyboardEvent) || event.key !== "Tab" || event.shiftKey) return
-    const tab = document.querySelector<HTMLElement>('[data-slot="side-stack"] [role="tab"][aria-selected="true"]')
-    if (!tab) return
-    event.preventDefault()
-    tab.focus()
-  }
-  for (const name of ["keydown", "pointerdown"])
-    document.addEventListener(name, enterPanel, { capture: true, signal: nextInput.signal })
 }
 
 /** Loads the views when the panel opens, or when the browser is idle after the agent has changed files. */
@@ -92,13 +71,11 @@ function registerCommands(panel: PanelController) {
     view().reviewPanel.toggle()
     // The command asks for the changes. Without any, the panel would offer to choose a file instead.
     if (view().reviewPanel.opened() && ["review", "empty"].includes(panel.activeTab())) panel.activate("review")
-    leadTabIntoPanel()
   }
   /** For the button "Changes": if the panel shows a file, it switches to the changes instead of closing. */
   function toggleChanges() {
     if (view().reviewPanel.opened() && panel.activeTab() === "review") view().reviewPanel.close()
     else panel.open("review")
-    leadTabIntoPanel()
   }
   const commands = [
     { id: "review.toggle", keybind: "mod+shift+r", onSelect: toggle },

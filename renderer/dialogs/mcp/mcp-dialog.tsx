@@ -29,6 +29,7 @@ export function DialogSelectMcp() {
       <li
         ref={row}
         id={optionID(id, props.name)}
+        // In spite of its switch: at any other role, screen readers would keep the next letters from the search field.
         role="option"
         aria-selected={list.active() === props.name}
         data-active={list.active() === props.name}
@@ -60,14 +61,12 @@ export function DialogSelectMcp() {
           onChange={list.onInput}
           onKeyDown={list.onKeyDown}
         />
-        <ul role="listbox">
+        <ul role={list.flat().length > 0 ? "listbox" : undefined} aria-label={t("dialog.mcp.title")}>
           <For
             each={list.flat().map(({ name }) => name)}
             fallback={
               <Show when={servers.areKnown()}>
-                <li data-slot="mcp-empty" role="status">
-                  {isFiltered() ? t("dialog.mcp.noMatch") : servers.emptyText()}
-                </li>
+                <li data-slot="mcp-empty">{isFiltered() ? t("dialog.mcp.noMatch") : servers.emptyText()}</li>
               </Show>
             }
           >

@@ -311,7 +311,7 @@ describe("the stack", () => {
         </form>
       </Dialog>
     ))
-    await page.getByRole("textbox", { name: "地址" }).fill("https://模型.example")
+    await page.getByRole("textbox").fill("https://模型.example")
     await leave()
     await expect.element(button("关闭")).toHaveFocus()
     expect(dialog.active?.closing()).toBe(false)

@@ -50,9 +50,10 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
   document.body.append(field)
   field.focus({ preventScroll: true })
 
-  function stopListening() {
+  function removeField() {
     document.removeEventListener("focusin", handOver)
     document.removeEventListener("pointerdown", onPointerDown, true)
+    field.remove()
   }
 
   function handOver({ target }: FocusEvent) {
@@ -60,10 +61,7 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
     // The text was meant for this dialog, not for the next one.
     if (target.dataset["slot"] === field.dataset["slot"]) return cancel()
     if (!target.closest("[data-dialog-layer]")) return
-    stopListening()
-    // A screen reader says nothing of the dialog if the field disappears before it has followed the focus.
-    field.tabIndex = -1
-    setTimeout(() => field.remove(), 500)
+    removeField()
     if (!(target instanceof HTMLInputElement)) return
     // The code that has focused the dialog's field may still select its text.
     queueMicrotask(() => {
@@ -76,8 +74,7 @@ export function createTypeAhead(label: string, onDismiss?: () => void) {
   function cancel() {
     isCancelled = true
     const hasFocus = document.activeElement === field
-    stopListening()
-    field.remove()
+    removeField()
     if (hasFocus) returnFocus()
   }
 

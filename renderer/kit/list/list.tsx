@@ -64,7 +64,7 @@ export function List<Item>(props: ListProps<Item>) {
       <Show when={props.search === true ? {} : props.search}>
         {(search) => <SearchField search={search()} list={list} id={id} />}
       </Show>
-      <div ref={list.setScrollRef} id={id} role="listbox" data-slot="list-scroll">
+      <div ref={list.setScrollRef} id={id} role={groups().length > 0 ? "listbox" : undefined} data-slot="list-scroll">
         <Index each={groups()} fallback={props.add ? <AddRow /> : <Message {...props} list={list} />}>
           {(group, position) => {
             const headerID = `${id}-${position}`
@@ -72,7 +72,7 @@ export function List<Item>(props: ListProps<Item>) {
             const hasNextRow = (index: number) =>
               index < group().items.length - 1 || (isLastGroup() && Boolean(props.add))
             return (
-              <div role="group" aria-labelledby={headerID} data-slot="list-group">
+              <div role="group" aria-labelledby={group().category && headerID} data-slot="list-group">
                 <Show when={group().category}>
                   <Header id={headerID} scroller={list.scroller()}>
                     {props.groupHeader?.(group()) ?? group().category}
@@ -145,6 +145,7 @@ function Row<Item>(props: {
 
 function SearchField<Item>(props: { search: Search; list: ListController<Item>; id: string }) {
   const { t } = useI18n()
+  const hasRows = () => props.list.flat().length > 0
   let input!: HTMLInputElement
   return (
     <div data-slot="list-search-wrapper">
@@ -156,9 +157,9 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item>; 
           ref={input}
           type="text"
           role="combobox"
-          aria-expanded="true"
+          aria-expanded={hasRows()}
           aria-controls={props.id}
-          aria-activedescendant={optionID(props.id, props.list.active())}
+          aria-activedescendant={hasRows() ? optionID(props.id, props.list.active()) : undefined}
           aria-label={props.search.placeholder ?? t("ui.list.search")}
           placeholder={props.search.placeholder}
           autofocus={props.search.autofocus}

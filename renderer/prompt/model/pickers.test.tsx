@@ -50,7 +50,7 @@ const highlighted = () => document.querySelector("[role=option][data-highlighted
 
 test("the popover can be searched and used by keyboard, and a draft stores the choice", async () => {
   const { composer, onClose } = await open()
-  await page.getByRole("option", { name: "DeepSeek Reasoner" }).click()
+  await page.getByRole("button", { name: "DeepSeek Reasoner" }).click()
   await expect.element(page.getByRole("combobox")).toHaveFocus()
   expect(highlighted()).toBe("DeepSeek Reasoner")
   await userEvent.keyboard("{ArrowUp}{ArrowUp}")
@@ -81,7 +81,7 @@ test("the shortcut opens the dialog, which closes after a choice", async () => {
   await expect.element(page.getByPlaceholder("搜索模型")).toHaveFocus()
   await userEvent.keyboard("chat{Enter}")
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
-  await expect.element(page.getByRole("option", { name: "DeepSeek Chat" })).toBeVisible()
+  await expect.element(page.getByRole("button", { name: "DeepSeek Chat" })).toBeVisible()
 })
 
 test("sending without a model opens the dialog for connecting a provider, and keeps the prompt", async () => {

@@ -6,6 +6,8 @@ interface SearchFieldProps {
   value: string
   autofocus?: boolean
   disabled?: boolean
+  /** The id of the row that the keys act on. */
+  activeID?: string | undefined
   /** Not called while an input method is composing. */
   onChange: (text: string) => void
   onKeyDown?: (event: KeyboardEvent) => void
@@ -22,6 +24,7 @@ export const SearchField = (props: SearchFieldProps) => (
     autocapitalize="off"
     leadingIcon={<Icon name="magnifying-glass" />}
     aria-label={props.label}
+    aria-activedescendant={props.activeID}
     placeholder={props.label}
     value={props.value}
     onInput={(event) => event.isComposing || props.onChange(event.currentTarget.value)}

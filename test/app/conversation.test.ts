@@ -40,7 +40,7 @@ test("the first prompt turns the draft into a session, whose answer is shown whi
   expect(desk.app.errors).toEqual([])
 })
 
-test("a screen reader hears what the agent asks and its finished answer, but nothing of an older conversation", async () => {
+test("a screen reader hears what the agent asks and its finished answer, but only the title of an older conversation", async () => {
   const desk = await sharedDesk()
   const { page } = desk
   const heard = () => page.getByRole("region", { name: "通知" }).getByRole("paragraph").ariaSnapshot()
@@ -63,7 +63,7 @@ test("a screen reader hears what the agent asks and its finished answer, but not
 
   await page.reload()
   await said(desk, "引言写好了。").waitFor()
-  expect(await page.getByRole("region", { name: "通知" }).getByRole("paragraph").count()).toBe(0)
+  expect(await heard()).toBe("- paragraph: A title")
 })
 
 test("after a click into the conversation she can type, and after the terminal's shortcut everything goes into the terminal", async () => {

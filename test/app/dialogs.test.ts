@@ -143,9 +143,11 @@ test("the command palette opens a conversation of another project, a fork of it,
   await editor.click()
   await choose("立项", "立项依据 青年基金")
   await main.getByText("答第三问").waitFor()
+  // Screen readers say which conversation this is.
+  await page.locator('[data-slot="announcement"][data-text="立项依据"]').waitFor({ state: "attached" })
 
   await choose("fork", "从消息创建分支")
-  await page.getByRole("dialog").getByRole("button", { name: "第二问" }).click()
+  await page.getByRole("option", { name: "第二问" }).click()
   await editor.getByText("第二问").waitFor()
   await page.locator("[contenteditable]:focus").getByText("第二问").waitFor()
   await main.getByText("答第一问").waitFor()

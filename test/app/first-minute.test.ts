@@ -23,7 +23,7 @@ test("a new user without git is told once where to get it, enters a key, and get
   }
 
   await desk.send("请润色摘要")
-  await page.getByRole("button", { name: "自定义服务商" }).click()
+  await page.getByRole("option", { name: "自定义服务商" }).click()
   await tryKey("/moved", "k", "这个地址返回的不是模型列表")
   await tryKey("/v1", "wrong", "密钥无效")
   await tryKey("/v1", "k")

@@ -10,13 +10,13 @@ test("the classic picker lists the folders below the start, and finds one by its
   const { dialogs } = await openDialog(server, () => (
     <DialogSelectDirectory multiple server={server.connection} start={server.directory} onSelect={onSelect} />
   ))
-  const row = (name: RegExp) => page.getByRole("button", { name })
+  const row = (name: RegExp) => page.getByRole("option", { name })
   await expect.element(row(/^数据/)).toBeVisible()
   expect(row(/^说明/).query()).toBeNull()
 
-  await page.getByRole("textbox").fill("附录")
+  await page.getByRole("combobox").fill("附录")
   await expect.element(page.getByRole("status")).toHaveTextContent("没有找到与“附录”相关的结果")
-  await page.getByRole("textbox").fill(`${server.directory}/数据/../论文/第`)
+  await page.getByRole("combobox").fill(`${server.directory}/数据/../论文/第`)
   await expect.element(row(/^第一章/)).toBeVisible()
   await userEvent.keyboard("{Enter}")
   await expect.poll(() => dialogs.active).toBeUndefined()

@@ -1,10 +1,11 @@
-import { createEffect, For, Show } from "solid-js"
+import { createEffect, createUniqueId, For, Show } from "solid-js"
 import { McpRow } from "#renderer/dialogs/mcp/mcp-row.tsx"
 import { useMcpServers } from "#renderer/dialogs/mcp/servers.ts"
 import { useMcpToggle } from "#renderer/dialogs/mcp/toggle.ts"
 import { SearchField } from "#renderer/dialogs/search-field.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/dialog-frame.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./mcp-dialog.css"
 
@@ -12,6 +13,7 @@ export function DialogSelectMcp() {
   const servers = useMcpServers()
   const mcpToggle = useMcpToggle()
   const { t } = useLanguage()
+  const id = createUniqueId()
   const isFiltered = () => list.filter().trim() !== ""
   const list = useFilteredList({
     items: () => servers.names().map((name) => ({ name, status: servers.describe(name).label })),
@@ -26,6 +28,10 @@ export function DialogSelectMcp() {
     return (
       <li
         ref={row}
+        id={optionID(id, props.name)}
+        // In spite of its switch: at any other role, screen readers would keep the next letters from the search field.
+        role="option"
+        aria-selected={list.active() === props.name}
         data-active={list.active() === props.name}
         onMouseMove={({ movementX, movementY }) => (movementX || movementY) && list.setActive(props.name)}
       >
@@ -50,11 +56,12 @@ export function DialogSelectMcp() {
         <SearchField
           autofocus
           label={t("common.search.placeholder")}
+          activeID={optionID(id, list.active())}
           value={list.filter()}
           onChange={list.onInput}
           onKeyDown={list.onKeyDown}
         />
-        <ul>
+        <ul role={list.flat().length > 0 ? "listbox" : undefined} aria-label={t("dialog.mcp.title")}>
           <For
             each={list.flat().map(({ name }) => name)}
             fallback={

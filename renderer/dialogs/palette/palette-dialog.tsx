@@ -15,6 +15,7 @@ import { Keybind } from "#renderer/kit/display/chip.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -49,9 +50,10 @@ function CommandPaletteView(props: PaletteInput) {
   const isActive = createSelector(palette.activeID)
   const isSlow = createDelayedPending(palette.pending)
   const listID = createUniqueId()
-  const optionID = (id: string | undefined) => id && `${listID}-${encodeURIComponent(id.toWellFormed())}`
 
-  createEffect(() => document.getElementById(optionID(palette.activeID()) ?? "")?.scrollIntoView({ block: "nearest" }))
+  createEffect(() =>
+    document.getElementById(optionID(listID, palette.activeID()) ?? "")?.scrollIntoView({ block: "nearest" })
+  )
 
   const Group = <Entry extends PaletteEntry>(group: {
     title: string
@@ -64,7 +66,7 @@ function CommandPaletteView(props: PaletteInput) {
         <For each={group.entries}>
           {(entry) => (
             <div
-              id={optionID(entry.id)}
+              id={optionID(listID, entry.id)}
               role="option"
               aria-selected={isActive(entry.id)}
               // Browsers also report a mouse move when rows scroll under a resting pointer.
@@ -90,7 +92,7 @@ function CommandPaletteView(props: PaletteInput) {
           spellcheck={false}
           aria-expanded="true"
           aria-controls={listID}
-          aria-activedescendant={optionID(palette.activeID())}
+          aria-activedescendant={optionID(listID, palette.activeID())}
           aria-label={placeholder()}
           placeholder={placeholder()}
           onInput={(event) => event.isComposing || palette.enterText(event.currentTarget.value)}

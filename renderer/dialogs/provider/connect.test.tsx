@@ -11,6 +11,7 @@ import { createSession } from "#renderer/test/state.tsx"
 
 const field = (name: string) => page.getByLabelText(name, { exact: true })
 const button = (name: string | RegExp) => page.getByRole("button", { name })
+const choice = (name: string | RegExp) => page.getByRole("option", { name })
 const closed = () => expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 const found = {
   models: [
@@ -34,7 +35,7 @@ async function open(provider: string | RegExp, options?: ServerOptions) {
   const server = await startServer(options)
   const discover = vi.fn<Discover>(async () => found)
   const opened = await openDialog(server, () => <DialogConnectProvider />, { fetch: fetchWith(discover) })
-  await button(provider).click()
+  await choice(provider).click()
   const modelURL = (await server.client.config.get()).data.provider!["scripted"]!.options!.baseURL!
   return { ...opened, server, discover, modelURL }
 }
@@ -77,7 +78,7 @@ test("a custom provider is saved with the chosen models, and the next one with i
 
   await sync().updateConfig({ disabled_providers: ["campus"] })
   await show()
-  await button(/自定义服务商/).click()
+  await choice(/自定义服务商/).click()
   await describeProvider(modelURL.replace("/v1", "/other/v1"))
   await field("模型 ID").fill("c")
   await userEvent.keyboard("{Enter}")
@@ -144,7 +145,7 @@ test("connecting a service on this computer again keeps its one entry", async ()
   await closed()
   discover.mockResolvedValueOnce({ models: [...found.models, { id: "c", name: "c" }] })
   await show()
-  await button(/Ollama/).click()
+  await choice(/Ollama/).click()
   await expect.element(page.getByText("找到 3 个模型，已选 3 个")).toBeVisible()
   await button("保存").click()
   await closed()
@@ -220,7 +221,7 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
   await client.pty.create({ command: "sleep", args: ["100"] })
   await expect.poll(() => model.headers()).toHaveLength(1)
 
-  await button(/campus/).click()
+  await choice(/campus/).click()
   await field("API 密钥").fill("k")
   expect(page.getByText(/会中断进行中的回答/).query()).toBeNull()
   await userEvent.keyboard("{Enter}")
@@ -231,7 +232,7 @@ test("a key entered in a conversation interrupts neither an answer nor a termina
 
   // A provider's entry in the configuration restarts the folders.
   await show()
-  await button(/自定义服务商/).click()
+  await choice(/自定义服务商/).click()
   await expect.element(page.getByText(/关闭已打开的终端/)).toBeVisible()
 })
 
@@ -265,7 +266,7 @@ test("a wrong code shows an error at its field, and the right one connects", asy
     return Response.json({ name: "ProviderAuthOauthCallbackFailed", data: {} }, { status: 400 })
   }
   await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
-  await button(/scripted/i).click()
+  await choice(/scripted/i).click()
   await field("账号授权码").fill("AB-13")
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByText("授权码有误或已过期。")).toBeVisible()
@@ -301,7 +302,7 @@ test("a sign-in asks only the questions that apply, and stops waiting when the d
     return new Promise<Response>((_, reject) => request.signal.addEventListener("abort", reject))
   }
   await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
-  await button(/scripted/i).click()
+  await choice(/scripted/i).click()
   // The second click of a double click must not answer the next question.
   await button(/账号登录/).dblClick()
   await button("机构").click()

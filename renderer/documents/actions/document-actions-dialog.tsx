@@ -1,7 +1,7 @@
 import { createUniqueId, Show } from "solid-js"
 import { OFFERED_ENGINES } from "#common/latex/engine.ts"
 import type { DocumentsActions } from "#renderer/documents/actions/document-actions-controller.ts"
-import { ACTIONS, type DocumentAction, isComplete } from "#renderer/documents/actions/requests.ts"
+import { ACTIONS, type DocumentAction } from "#renderer/documents/actions/requests.ts"
 import { LibraryFailure } from "#renderer/documents/library.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -62,13 +62,7 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
             <Button size="small" variant="ghost" disabled={state().busy} onClick={() => props.actions.close()}>
               {t("common.cancel")}
             </Button>
-            <Button
-              size="small"
-              variant="contrast"
-              type="submit"
-              form={formID}
-              disabled={state().busy || !isComplete(form())}
-            >
+            <Button size="small" variant="contrast" type="submit" form={formID} disabled={state().busy}>
               {t(`quorvel.documents.confirm.${verb()}`)}
             </Button>
           </>
@@ -78,6 +72,8 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
           <TextField
             autofocus
             required
+            // Blanks alone are no title.
+            pattern=".*\S.*"
             autocomplete="off"
             label={t(verb() === "join" ? "quorvel.documents.token" : "quorvel.documents.title")}
             maxLength={verb() === "join" ? undefined : MAX_TITLE_LENGTH}

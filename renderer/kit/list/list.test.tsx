@@ -54,7 +54,7 @@ test("the current row is centred, keys wrap around and scroll, and a resting poi
     .poll(() => middle(findByKey(container, items[100]!)))
     .toBe(middle(container.querySelector("[data-slot=list-scroll]")))
   expect(active()).toBe(items[0])
-  await page.getByRole("textbox").click()
+  await page.getByRole("combobox").click()
   await mouse.move(findByKey(container, items[100]!)!)
   await mouse.moveBy(3, 0)
   expect(active()).toBe(items[100])
@@ -74,7 +74,7 @@ test("text that an input method is still composing neither filters nor selects",
       {String}
     </List>
   ))
-  await page.getByRole("textbox").click()
+  await page.getByRole("combobox").click()
   await inputMethod.compose("jie")
   await userEvent.keyboard("{Enter}")
   expect(rows()).toEqual(["摘要", "结论"])
@@ -85,7 +85,7 @@ test("text that an input method is still composing neither filters nor selects",
   await expect.element(page.getByRole("status")).toHaveTextContent("没有找到与“结果”相关的结果")
   await page.getByRole("button", { name: "清除搜索" }).click()
   expect(rows()).toEqual(["摘要", "结论"])
-  await expect.element(page.getByRole("textbox")).toHaveFocus()
+  await expect.element(page.getByRole("combobox")).toHaveFocus()
 })
 
 test("only the latest search is shown, and a failed one offers a retry", async () => {
@@ -97,7 +97,7 @@ test("only the latest search is shown, and a failed one offers a retry", async (
       {String}
     </List>
   ))
-  await userEvent.type(page.getByRole("textbox"), "ab")
+  await userEvent.type(page.getByRole("combobox"), "ab")
   searches[2]?.resolve(["ab 新"])
   searches[1]?.resolve(["ab 旧"])
   searches[0]?.reject(new Error("late"))
@@ -111,7 +111,7 @@ test("only the latest search is shown, and a failed one offers a retry", async (
   searches[4]?.resolve(["abc"])
   await expect.poll(active).toBe("abc")
 
-  await userEvent.type(page.getByRole("textbox"), "d{Enter}")
+  await userEvent.type(page.getByRole("combobox"), "d{Enter}")
   expect(selected).not.toHaveBeenCalled()
   searches[5]?.resolve(["abcd"])
   await expect.poll(() => selected.mock.calls).toEqual([["abcd", 0]])
@@ -125,7 +125,7 @@ test("the row that the user has moved to stays active when the items are updated
       {String}
     </List>
   ))
-  await page.getByRole("textbox").click()
+  await page.getByRole("combobox").click()
   await userEvent.keyboard("{ArrowDown}")
   setItems((known) => ["第零问", ...known])
   await userEvent.keyboard("{Enter}")
@@ -134,6 +134,22 @@ test("the row that the user has moved to stays active when the items are updated
   setItems(["第三问", "第四问"])
   expect(active()).toBe("第三问")
   await userEvent.keyboard("{ArrowDown}")
-  await userEvent.type(page.getByRole("textbox"), "问")
+  await userEvent.type(page.getByRole("combobox"), "问")
   expect(active()).toBe("第三问")
+})
+
+test("the search field names the active row for screen readers", async () => {
+  await mount(() => (
+    <List search items={["摘要", "第 1 章", "结论"]} key={String}>
+      {String}
+    </List>
+  ))
+  const field = page.getByRole("combobox")
+  const spoken = () => document.getElementById(field.element().getAttribute("aria-activedescendant") ?? "")?.textContent
+  await field.click()
+  expect(spoken()).toBe("摘要")
+  await userEvent.keyboard("{ArrowDown}")
+  expect(spoken()).toBe("第 1 章")
+  await userEvent.type(field, "结")
+  expect(spoken()).toBe("结论")
 })

@@ -1,10 +1,22 @@
-import { createEffect, createSignal, For, Index, type JSX, Match, onCleanup, Show, Switch } from "solid-js"
+import {
+  createEffect,
+  createSignal,
+  createUniqueId,
+  For,
+  Index,
+  type JSX,
+  Match,
+  onCleanup,
+  Show,
+  Switch
+} from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { Group } from "#renderer/kit/list/groups.ts"
 import { createListController, type ListBehaviour, type ListController } from "#renderer/kit/list/list-controller.ts"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import "#renderer/kit/popup/surface.css"
 import "./list.css"
 
@@ -34,6 +46,7 @@ interface ListProps<Item> extends ListBehaviour<Item> {
 /** A list to choose from, with a search field, groups, and one active row that keys and pointer move. */
 export function List<Item>(props: ListProps<Item>) {
   const list = createListController(props)
+  const id = createUniqueId()
   const groups = () => list.grouped.latest
 
   const AddRow = () => (
@@ -49,23 +62,33 @@ export function List<Item>(props: ListProps<Item>) {
   return (
     <div data-component="list" class={props.class}>
       <Show when={props.search === true ? {} : props.search}>
-        {(search) => <SearchField search={search()} list={list} />}
+        {(search) => <SearchField search={search()} list={list} id={id} />}
       </Show>
-      <div ref={list.setScrollRef} data-slot="list-scroll">
+      <div ref={list.setScrollRef} id={id} role={groups().length > 0 ? "listbox" : undefined} data-slot="list-scroll">
         <Index each={groups()} fallback={props.add ? <AddRow /> : <Message {...props} list={list} />}>
           {(group, position) => {
+            const headerID = `${id}-${position}`
             const isLastGroup = () => position === groups().length - 1
             const hasNextRow = (index: number) =>
               index < group().items.length - 1 || (isLastGroup() && Boolean(props.add))
             return (
-              <div data-slot="list-group">
+              <div role="group" aria-labelledby={group().category && headerID} data-slot="list-group">
                 <Show when={group().category}>
-                  <Header scroller={list.scroller()}>{props.groupHeader?.(group()) ?? group().category}</Header>
+                  <Header id={headerID} scroller={list.scroller()}>
+                    {props.groupHeader?.(group()) ?? group().category}
+                  </Header>
                 </Show>
                 <div data-slot="list-items">
                   <For each={group().items}>
                     {(item, index) => (
-                      <Row list={list} view={props} item={item} index={index()} hasNextRow={hasNextRow(index())} />
+                      <Row
+                        id={optionID(id, props.key(item))}
+                        list={list}
+                        view={props}
+                        item={item}
+                        index={index()}
+                        hasNextRow={hasNextRow(index())}
+                      />
                     )}
                   </For>
                   <Show when={isLastGroup()}>
@@ -82,6 +105,7 @@ export function List<Item>(props: ListProps<Item>) {
 }
 
 function Row<Item>(props: {
+  id: string | undefined
   list: ListController<Item>
   view: ListProps<Item>
   item: Item
@@ -93,6 +117,9 @@ function Row<Item>(props: {
   const button = (
     <button
       type="button"
+      id={props.id}
+      role="option"
+      aria-selected={selected()}
       data-slot="list-item"
       data-key={key()}
       data-active={key() === props.list.active()}
@@ -116,8 +143,9 @@ function Row<Item>(props: {
   return <>{props.view.itemWrapper?.(props.item, button) ?? button}</>
 }
 
-function SearchField<Item>(props: { search: Search; list: ListController<Item> }) {
+function SearchField<Item>(props: { search: Search; list: ListController<Item>; id: string }) {
   const { t } = useI18n()
+  const hasRows = () => props.list.flat().length > 0
   let input!: HTMLInputElement
   return (
     <div data-slot="list-search-wrapper">
@@ -128,6 +156,10 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
         <input
           ref={input}
           type="text"
+          role="combobox"
+          aria-expanded={hasRows()}
+          aria-controls={props.id}
+          aria-activedescendant={hasRows() ? optionID(props.id, props.list.active()) : undefined}
           aria-label={props.search.placeholder ?? t("ui.list.search")}
           placeholder={props.search.placeholder}
           autofocus={props.search.autofocus}
@@ -159,7 +191,7 @@ function SearchField<Item>(props: { search: Search; list: ListController<Item> }
   )
 }
 
-function Header(props: { scroller: HTMLElement | undefined; children: JSX.Element }) {
+function Header(props: { id: string; scroller: HTMLElement | undefined; children: JSX.Element }) {
   const [isStuck, setStuck] = createSignal(false)
   let header!: HTMLDivElement
   createEffect(() => {
@@ -172,7 +204,7 @@ function Header(props: { scroller: HTMLElement | undefined; children: JSX.Elemen
     onCleanup(() => scroller.removeEventListener("scroll", check))
   })
   return (
-    <div ref={header} data-slot="list-header" data-stuck={isStuck()}>
+    <div ref={header} id={props.id} data-slot="list-header" data-stuck={isStuck()}>
       {props.children}
     </div>
   )

@@ -346,6 +346,7 @@ test("errors are listed above the PDF, in the text, and for the assistant, also 
   await button("查看编译问题").click()
   const list = page.getByRole("region", { name: "这份 PDF 的编译错误" })
   await expect.element(list).toHaveTextContent("2 处错误1/2让助手修复main.tex 第 1 行命令未定义 \\foo")
+  await expect.element(button("main.tex 第 1 行")).toHaveFocus()
   await button("命令未定义 \\foo").click()
   await expect.element(page.getByText("检查拼写；命令后紧跟文字时，中间加一个空格。")).toBeVisible()
   await expect.element(page.getByText("Undefined control sequence \\foo")).toBeVisible()

@@ -22,6 +22,8 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
 import "./canvas.css"
 
+/** Stands before the PDF in the document, so of both it is found first. */
+const PDF_ERROR_SELECTOR = '[data-component="latex-pdf-errors"] [data-slot="error"] button'
 /** Selects the PDF, or the first button of the compile failure that covers it. */
 const PREVIEW_SELECTOR =
   '[data-slot="pdf-layer"]:not([inert]) [data-slot="pdf-scroller"], [data-component="latex-compile-failure"] button'
@@ -100,10 +102,10 @@ export function LatexCanvasContent(props: CanvasProps) {
     focusedBefore = null
   }
 
-  /** Moves the focus to the PDF, because the button for this disappears. */
+  /** Moves the focus to the errors above the PDF, or else to the PDF, because the button for this disappears. */
   function showPreview() {
     setState({ mode: size().height < HEIGHT_FOR_BOTH ? "preview" : "split" })
-    focusOn(PREVIEW_SELECTOR)
+    focusOn(`${PDF_ERROR_SELECTOR}, ${PREVIEW_SELECTOR}`)
   }
 
   function openTrash() {

@@ -1,6 +1,7 @@
 import { createEffect, createUniqueId, For, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { BarePopover } from "#renderer/kit/popup/popover.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -21,8 +22,8 @@ export function ModelSelectorPopover(props: ModelSelectorProps) {
   const selector = createModelSelectorController(props)
   const { t } = useLanguage()
   const id = createUniqueId()
-  const optionID = (key: string) => `${id}-${encodeURIComponent(key)}`
-  const revealActive = () => document.getElementById(optionID(selector.active()))?.scrollIntoView({ block: "nearest" })
+  const revealActive = () =>
+    document.getElementById(optionID(id, selector.active()) ?? "")?.scrollIntoView({ block: "nearest" })
 
   createEffect(() => {
     if (selector.open() && selector.active()) requestAnimationFrame(revealActive)
@@ -30,7 +31,7 @@ export function ModelSelectorPopover(props: ModelSelectorProps) {
 
   const Option = (option: ParentProps<{ key: string }>) => (
     <div
-      id={optionID(option.key)}
+      id={optionID(id, option.key)}
       role="option"
       aria-selected={option.key === selector.current()}
       data-component="menu-v2-item"
@@ -64,7 +65,7 @@ export function ModelSelectorPopover(props: ModelSelectorProps) {
               role="combobox"
               aria-expanded="true"
               aria-controls={id}
-              aria-activedescendant={optionID(selector.active())}
+              aria-activedescendant={optionID(id, selector.active())}
               aria-label={t("dialog.model.search.placeholder")}
               placeholder={t("dialog.model.search.placeholder")}
               spellcheck={false}

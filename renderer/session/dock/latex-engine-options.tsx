@@ -20,6 +20,7 @@ export function LatexEngineOptions(props: {
             <label data-selected={flag(props.value === engine)}>
               <input
                 type="radio"
+                required
                 name={name}
                 value={engine}
                 aria-label={LATEX_ENGINES[engine].label}

@@ -1,9 +1,10 @@
 // The timeline of a session, with the composer below.
 
-import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
+import { type Accessor, createEffect, Match, on, onCleanup, onMount, Switch } from "solid-js"
 import type { ReadFile } from "#renderer/content/artifact/pictures.ts"
 import { FileOpener } from "#renderer/content/markdown/widget/links.ts"
 import { PictureReader } from "#renderer/content/markdown/widget/project-picture.tsx"
+import { announce } from "#renderer/kit/announcement.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -28,6 +29,8 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useServerSDK } from "#renderer/sync/server/server-choice.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import { useSync } from "#renderer/sync/sync.ts"
 import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
 import { createTimelineModel } from "#renderer/timeline/model/model.ts"
 import type { FileAccess } from "#renderer/timeline/part/props.ts"
@@ -107,6 +110,7 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
   const region = composer.createRegion()
   const tabs = useTabs()
   const sdk = useServerSDK()
+  const sync = useSync()
   /** Kept with the tab, so that the user finds the conversation as it was. */
   const cardsOpen = () => {
     const server = ServerConnection.key(sdk().server)
@@ -114,6 +118,11 @@ export function ConversationPanel(props: { sessionID: string; conversation: Retu
     return tabs.state(tab, "cards", () => createState<Record<string, boolean>>({}))
   }
   focusEditorOnArrival()
+  // Screen readers say nothing of the focus, which is in the message box again.
+  onMount(() => {
+    const title = sessionTitle(sync().data.info[props.sessionID]?.title)
+    if (title) announce(title)
+  })
 
   return (
     <SessionPanelFrame ref={attach}>

@@ -14,7 +14,7 @@ test("a new user connects a model, lets the agent work in the folder of a thesis
   const { origin } = await startProvider(desk.model.url)
   const field = (label: string) => page.getByLabel(label, { exact: true })
   await desk.send("你好")
-  await page.getByRole("button", { name: "自定义服务商" }).click()
+  await page.getByRole("option", { name: "自定义服务商" }).click()
   await field("接口地址").fill(`${origin}/v1`)
   await field("API 密钥").fill("wrong")
   await page.keyboard.press("Enter")

@@ -11,7 +11,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 export interface TextFieldProps
   extends
     Omit<JSX.HTMLAttributes<Field>, "onChange" | "onInput" | "ref" | "children">,
-    Pick<ComponentProps<"input">, "name" | "type" | "placeholder" | "autocomplete" | "maxLength"> {
+    Pick<ComponentProps<"input">, "name" | "type" | "placeholder" | "autocomplete" | "maxLength" | "pattern"> {
   ref?: (element: Field) => void
   value?: string
   defaultValue?: string

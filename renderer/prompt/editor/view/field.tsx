@@ -2,12 +2,12 @@
 
 import { createMemo, mergeProps, onMount } from "solid-js"
 import { spread } from "solid-js/web"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeSuggestionID } from "#renderer/prompt/editor/machine.ts"
 import { takeTextBox } from "#renderer/prompt/editor/surface/text-box.ts"
 import type { PromptController } from "#renderer/prompt/editor/use-controller.ts"
-import { optionID } from "#renderer/prompt/editor/view/popover.tsx"
 import { promptLength } from "#renderer/prompt/state/parts.ts"
 import "./field.css"
 

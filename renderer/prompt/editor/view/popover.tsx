@@ -4,6 +4,7 @@ import { type Component, createEffect, For, Match, onMount, Show, Switch } from 
 import { Dynamic } from "solid-js/web"
 import { FileIcon } from "#renderer/kit/icon/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { optionID } from "#renderer/kit/list/option-id.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -14,9 +15,6 @@ interface Search {
   onValueChange: (value: string) => void
   onKeyDown: (event: KeyboardEvent) => void
 }
-
-export const optionID = (listID: string, id: string | undefined) =>
-  id && `${listID}-${encodeURIComponent(id.toWellFormed())}`
 
 export function PromptInputPopover(props: {
   id: string

@@ -28,6 +28,7 @@ test.for([
   ["{Control>}v{/Control}", "你好初稿", ""],
   [" ", "初稿", "你好"],
   ["{Delete}", "稿", ""],
+  ["{Escape}", "初稿", ""],
   ["{Shift>}{ArrowLeft}{/Shift}", "初稿", "你"]
 ])("a copied passage stays marked, and %j is for the editor or the passage", async ([keys, text, selection]) => {
   const { scroller, editor } = await openConversation()

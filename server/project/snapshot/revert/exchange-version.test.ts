@@ -1,5 +1,6 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { onTestFinished } from "vitest"
@@ -67,4 +68,18 @@ it.live.each<[string, () => string]>([
         ["她的一章，改过", "另一章"]
       )
     })
+)
+
+it.live.runIf(process.platform === "linux")("exchanges a database only when no program has it open", () =>
+  Effect.gen(function* () {
+    const file = join(scratchFolder(), "观测.db")
+    const version = join(scratchFolder({ "观测.db": "earlier" }), "观测.db")
+    const database = new DatabaseSync(file)
+    database.exec("CREATE TABLE rows (id)")
+    assert.strictEqual((yield* Effect.flip(exchangeVersion({ file, version })))._tag, "PlatformError")
+    database.exec("INSERT INTO rows VALUES (1)")
+    database.close()
+    yield* exchangeVersion({ file, version })
+    assert.strictEqual(readFileSync(file, "utf8"), "earlier")
+  })
 )

@@ -7,6 +7,7 @@ import { Effect, Schema } from "effect"
 import { move, remove, retryWhileInUse } from "#common/node/file-in-use.ts"
 import type { SetBackFile } from "#common/records/session.ts"
 import { hasRoom } from "#server/project/git/storage/budget.ts"
+import { isOpenDatabase } from "#server/project/snapshot/revert/open-files.ts"
 import { makeAside } from "#server/runtime/file/aside.ts"
 import { copyWithFinderTags } from "#server/runtime/file/finder-tags.ts"
 import { haveSameContent, moveWithoutReplacing } from "#server/runtime/file/free-name.ts"
@@ -47,7 +48,7 @@ async function exchange({ file, version, isNew = false, isExchanged = false }: S
     await copyFile(versionPath, toPath(next))
     const found = lstatSync(filePath, { throwIfNoEntry: false })
     if (found === undefined) return await moveWithoutReplacing(next, file)
-    await checkRoom(file, dirname(version))
+    await requireMovable(file, dirname(version))
     const old = await retryWhileInUse(async () => aside.put(file, next))
     await aside.settle()
     try {
@@ -69,7 +70,7 @@ async function exchange({ file, version, isNew = false, isExchanged = false }: S
 async function moveOut(file: string, version: string) {
   if (!existsSync(toPath(file))) throw new VersionGoneError({ message: `${file} is gone`, version })
   await mkdir(toPath(dirname(version)), { recursive: true })
-  await checkRoom(file, dirname(version))
+  await requireMovable(file, dirname(version))
   const aside = makeAside(dirname(file))
   try {
     const old = await retryWhileInUse(async () => aside.put(file))
@@ -85,7 +86,9 @@ async function moveOut(file: string, version: string) {
   }
 }
 
-async function checkRoom(file: string, folder: string) {
+async function requireMovable(file: string, folder: string) {
+  // The program could not write to it any more, and its journal would belong to the wrong version.
+  if (await isOpenDatabase(toPath(file))) throw Object.assign(new Error("a program has it open"), { code: "EBUSY" })
   const found = lstatSync(toPath(file))
   const isCopied = found.dev !== statSync(toPath(folder)).dev
   if (isCopied && !(await hasRoom(found.size))) throw Object.assign(new Error("no room"), { code: "ENOSPC" })

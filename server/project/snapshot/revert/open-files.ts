@@ -26,6 +26,13 @@ export async function findOpenFiles(worktree: string, names: readonly string[]) 
   return { databases, others }
 }
 
+/** Whether a program has this database open, as far as the system tells. */
+export async function isOpenDatabase(file: string | Buffer) {
+  if (!isDatabase(file)) return false
+  const path = await realpath(file)
+  return (await listOpenFiles(dirname(path)))?.has(path) === true
+}
+
 /** LibreOffice keeps its documents open, but writes to them only when the user saves, and notices that they have changed. */
 const isOpenDocument = (path: string) => existsSync(join(dirname(path), `.~lock.${basename(path)}#`))
 

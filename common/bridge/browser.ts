@@ -16,6 +16,8 @@ export interface BrowserState {
   canGoForward: boolean
   /** The page shows an empty verification. Reloading it helps. */
   blankVerification?: boolean | undefined
+  /** The browser doesn't trust the certificate of the page, or of a network that inspects it. */
+  isUntrusted?: boolean | undefined
   /** Set if the status is 400 or more. */
   httpStatus?: number | undefined
   /** In the order in which they were opened. */

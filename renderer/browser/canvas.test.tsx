@@ -228,12 +228,14 @@ test("a completed download is announced once", async () => {
   await expect.element(page.getByText("新.pdf")).not.toBeInTheDocument()
 })
 
-test("a refusal by the proxy isn't blamed on the website", async () => {
+test("a refused page names whom to ask: the website, the proxy or the certificate", async () => {
   const { report } = await openBrowser()
   report({ failed: true, httpStatus: 403 })
   await expect.element(page.getByText(/网站返回错误 403/)).toBeVisible()
   report({ failed: true, httpStatus: 407 })
   await expect.element(page.getByText(/网络代理要求用户名和密码/)).toBeVisible()
+  report({ failed: true, httpStatus: undefined, isUntrusted: true })
+  await expect.element(page.getByText(/证书不受信任/)).toBeVisible()
 })
 
 test("a download that fails opens the list with its reason", async () => {

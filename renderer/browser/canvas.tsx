@@ -136,6 +136,7 @@ function PageProblem() {
           <p>
             <Switch>
               <Match when={state.page.httpStatus === 407}>{t("ui.failure.proxyLogin")}</Match>
+              <Match when={state.page.isUntrusted}>{t("quorvel.browser.untrusted")}</Match>
               <Match when={problem === "refused"}>
                 {t("quorvel.browser.refused", { status: state.page.httpStatus ?? "" })}
               </Match>

@@ -21,6 +21,8 @@ interface TabState {
   failed: boolean
   canGoBack: boolean
   canGoForward: boolean
+  /** Whether loading has failed for its certificate. */
+  isUntrusted?: boolean | undefined
   /** Set only for errors (400 and above). */
   httpStatus?: number | undefined
   /** See `watchBlankVerification`. */
@@ -95,7 +97,7 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
   page.on("did-start-loading", () => updateState({ loading: page.isLoadingMainFrame() }))
   page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument)
-      updateState({ loading: page.isLoadingMainFrame(), failed: false, httpStatus: undefined })
+      updateState({ loading: page.isLoadingMainFrame(), failed: false, isUntrusted: undefined, httpStatus: undefined })
   })
   // If the navigation became a download, the page still has its old address.
   page.on("did-stop-loading", () => updateState({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
@@ -128,7 +130,8 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
     if (!isMainFrame || code === ERROR_ABORTED) return
     const host = URL.parse(url)?.host ?? "invalid"
     write("research-browser", "main frame failed", { code, description, host }, "warn")
-    updateState({ url, title: "", loading: false, failed: true })
+    // Chromium keeps these codes for certificates.
+    updateState({ url, title: "", loading: false, failed: true, isUntrusted: code <= -200 && code > -300 })
   })
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     write("research-browser", "renderer exited", { reason, exitCode }, "warn")

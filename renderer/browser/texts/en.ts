@@ -21,6 +21,8 @@ const texts = {
   "quorvel.browser.closeTab": "Close tab",
   "quorvel.browser.unavailable": "The browser could not be opened.",
   "quorvel.browser.offline": "The page could not be loaded. Check the address and your connection.",
+  "quorvel.browser.untrusted":
+    "The page was not opened, because its certificate isn't trusted. If your network has a sign-in page, sign in first. If your university has its own certificate, install it and restart Quorvel.",
   "quorvel.browser.refused": "The site answered with error {{status}}.",
   "quorvel.browser.verification": "The site may be asking you for a verification. Please complete it in the page.",
   "quorvel.browser.blank": "The site’s verification page is blank. Reload it, or reconnect.",

@@ -24,6 +24,8 @@ export default {
   "quorvel.browser.closeTab": "关闭标签页",
   "quorvel.browser.unavailable": "无法打开浏览器。",
   "quorvel.browser.offline": "无法加载页面，请检查网址和网络。",
+  "quorvel.browser.untrusted":
+    "网站的证书不受信任，页面没有打开。如果校园网需要登录，请先登录；如果学校有自己的证书，请安装后重启 Quorvel。",
   "quorvel.browser.refused": "网站返回错误 {{status}}。",
   "quorvel.browser.verification": "网站可能在要求验证，请在页面中完成。",
   "quorvel.browser.blank": "网站的验证页是空白的，请重新加载或重新连接。",

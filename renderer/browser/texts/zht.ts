@@ -24,6 +24,8 @@ export default {
   "quorvel.browser.closeTab": "關閉分頁",
   "quorvel.browser.unavailable": "無法開啟瀏覽器。",
   "quorvel.browser.offline": "無法載入頁面，請檢查網址和網路。",
+  "quorvel.browser.untrusted":
+    "網站的憑證不受信任，頁面沒有開啟。如果校園網路需要登入，請先登入；如果學校有自己的憑證，請安裝後重新啟動 Quorvel。",
   "quorvel.browser.refused": "網站傳回錯誤 {{status}}。",
   "quorvel.browser.verification": "網站可能在要求驗證，請在頁面中完成。",
   "quorvel.browser.blank": "網站的驗證頁是空白的，請重新載入或重新連線。",

@@ -95,13 +95,12 @@ function refuseLogin(request: Request) {
   return request.headers["accept"]?.includes("text/html") ? unauthorizedPage : unauthorized
 }
 
-const status = 401
-const headers = { "www-authenticate": 'Basic realm="kestrune"' }
-const unauthorized = HttpServerResponse.empty({ status, headers })
+const challenge = { status: 401, headers: { "www-authenticate": 'Basic realm="kestrune"' } }
+const unauthorized = HttpServerResponse.empty(challenge)
 /** Browsers show this text to a user who has cancelled their password dialog. */
 const unauthorizedPage = HttpServerResponse.text(
   "请打开终端里显示的地址。\n請開啟終端機裡顯示的網址。\nOpen the address that the terminal shows.\n",
-  { status, headers, contentType: "text/plain; charset=utf-8" }
+  { ...challenge, contentType: "text/plain; charset=utf-8" }
 )
 /** Not a 401, or the browser would forget the password and ask for it at the page's next request. */
 const outdatedPassword = errorResponse(403, {

@@ -54,12 +54,13 @@ export async function showModal(box: string, dialog: HTMLDialogElement): Promise
  * would follow otherwise, also after a click on a text or in a menu that has just opened, where no element is chosen yet.
  */
 addEventListener("keydown", (event) => {
+  if (event.key !== "Tab") return
   const elements = document.querySelectorAll<HTMLElement>("dialog:last-of-type :not(:disabled)")
   const stops = [...elements].filter(({ tabIndex }) => tabIndex >= 0)
   const index = stops.findIndex((stop) => stop === document.activeElement)
   const hasNext = event.shiftKey ? index > 0 : index < stops.length - 1
   const start = stops.at(event.shiftKey ? -1 : 0)
-  if (event.key !== "Tab" || hasNext || !start) return
+  if (hasNext || !start) return
   event.preventDefault()
   start.focus()
 })

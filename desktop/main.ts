@@ -33,6 +33,7 @@ import { initLogging, logFailure, write } from "#desktop/shell/log/log.ts"
 import { createMenu } from "#desktop/shell/menu/menu.ts"
 import { nativeT, useSystemLanguage } from "#desktop/shell/native-text.ts"
 import { SIDECAR_VERSION, startBackgroundCli } from "#desktop/shell/sidecar/background.ts"
+import { trustSystemCertificates } from "#desktop/shell/sidecar/certificates.ts"
 import { createLaunch } from "#desktop/shell/sidecar/launch.ts"
 import { createSpawn, tellServersOfProxy } from "#desktop/shell/sidecar/spawn.ts"
 import { createSupervisor } from "#desktop/shell/sidecar/supervisor.ts"
@@ -316,6 +317,8 @@ async function useSystemProxy() {
 function prepareEnvironment(userDataPath: string) {
   configureQuorvel({ userDataPath, packaged: app.isPackaged, resourcesPath: process.resourcesPath, appPath: build })
   useEnvProxy(warnOfProxy)
+  // With a proxy in the environment, requests use Node's `fetch` instead of Chromium's.
+  trustSystemCertificates()
 }
 
 function warnOfProxy(message: string, error: unknown) {

@@ -5,6 +5,7 @@ test.each([
   ["https://b.test/a?token=1", {}, "system"],
   ["http://[::1]:9/a", {}, "node"],
   ["https://b.test/a", { HTTP_PROXY: "http://p:1" }, "node"],
+  ["https://b.test/a", { ALL_PROXY: "li:secret@p:1" }, "node"],
   ["http://b.test/a", { https_proxy: "http://p:1" }, "system"],
   ["https://b.test/a", { https_proxy: "socks5://p:1", http_proxy: "http://p:1" }, "system"]
 ])("%s with the variables %j is fetched by %s, without cookies", async (url, variables, transport) => {

@@ -3,6 +3,8 @@
 
 import { isRecord } from "#common/json.ts"
 import { isLoopback } from "#common/network/loopback.ts"
+import { proxyFor } from "#common/network/proxy.ts"
+import { isWebAddress } from "#common/network/web-address.ts"
 
 type Variables = Readonly<Record<string, string | undefined>>
 type Fetch = typeof fetch
@@ -24,8 +26,6 @@ interface TransportInput {
 }
 
 const INVITATION = /(\/writing\/projects\/(?:join|[^/]+\/share)\/)[^/]+/
-const HTTP_PROXIES = ["http_proxy", "HTTP_PROXY"]
-const HTTPS_PROXIES = ["https_proxy", "HTTPS_PROXY", ...HTTP_PROXIES]
 
 export function createDesktopTransport(input: TransportInput): Fetch {
   const { systemFetch, nodeFetch = fetch, variables = process.env, log } = input
@@ -60,7 +60,6 @@ function abortResult(reason: unknown) {
 }
 
 function hasExplicitProxy(url: URL, variables: Variables) {
-  const names = url.protocol === "https:" ? HTTPS_PROXIES : HTTP_PROXIES
-  const proxy = URL.parse(names.map((name) => variables[name]).find(Boolean) ?? "")
-  return proxy?.protocol === "http:" || proxy?.protocol === "https:"
+  const proxy = (url.protocol === "https:" && proxyFor("https", variables)) || proxyFor("http", variables)
+  return isWebAddress(proxy)
 }

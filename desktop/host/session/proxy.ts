@@ -74,7 +74,7 @@ export function routeTo(address: string, { proxies, exceptions }: ProxySettings)
   return proxies["socks"] ? `SOCKS5 ${proxies["socks"]}` : "DIRECT"
 }
 
-function matchesPattern(host: string, pattern: string): boolean {
+export function matchesPattern(host: string, pattern: string): boolean {
   if (pattern === "<local>") return !/[.:]/.test(host)
   if (isInNetwork(host, pattern)) return true
   const names = pattern.replace(/^\./, "*.").replace(/[^\w*]/g, "\\$&")

@@ -14,6 +14,7 @@ import { Cookies } from "#desktop/host/session/cookies.ts"
 import { download } from "#desktop/host/session/download.ts"
 import { fileResponse } from "#desktop/host/session/file.ts"
 import { netLog } from "#desktop/host/session/net-log.ts"
+import { holdForLogin, lockedProxy } from "#desktop/host/session/proxy-login.ts"
 import { resolveProxy } from "#desktop/host/session/proxy.ts"
 import { WebRequest } from "#desktop/host/session/web-request.ts"
 import { Frame } from "#desktop/host/window/frame.ts"
@@ -45,7 +46,10 @@ export const session = {
 }
 
 export const net = {
-  fetch: (input: string | Request, init?: RequestInit) => session.defaultSession.fetch(input, init),
+  async fetch(input: string | Request, init?: RequestInit): Promise<Response> {
+    if (lockedProxy(typeof input === "string" ? input : input.url)) return new Response(null, { status: 407 })
+    return session.defaultSession.fetch(input, init)
+  },
   request
 }
 
@@ -176,6 +180,7 @@ function request({ session, redirect: _, ...options }: RequestOptions) {
   const { method, path, protocol } = clientRequest
   const url = new URL(path, `${protocol}//${clientRequest.getHeader("host")}`).href
   const details = { id: 0, url, method, resourceType: "other", referrer: "", timestamp: Date.now() } as const
+  if (session) holdForLogin(clientRequest, session, url)
   void session?.webRequest
     .ask("onBeforeRequest", details)
     .then(({ cancel }) => cancel && clientRequest.destroy(new Error("net::ERR_BLOCKED_BY_CLIENT")))

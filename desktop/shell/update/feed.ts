@@ -3,6 +3,7 @@
 
 import { once } from "node:events"
 import type { AppUpdater, CancellationToken } from "electron-updater"
+import { proxyLogin } from "#common/network/proxy.ts"
 import { isSecureAddress } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { resolvesWithin } from "#desktop/shell/resolves-within.ts"
@@ -38,6 +39,15 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
   client.netSession.webRequest.onBeforeRequest({ urls: ["http://*/*"] }, ({ url }, answer) =>
     answer({ cancel: !isSecureAddress(url) })
   )
+  // A refused password isn't sent again before the next check. One that was accepted is remembered by the session.
+  let hasSentLogin = false
+  // `app` has no event for requests without a page. Without an answer, they would wait forever.
+  client.on("login", ({ isProxy, host, port }, answer) => {
+    const login = isProxy && !hasSentLogin ? proxyLogin(host, port, process.env) : undefined
+    if (!login) return (answer as () => void)()
+    hasSentLogin = true
+    answer(login.username, login.password)
+  })
   client.setFeedURL({ provider: "generic", url: downloads, channel })
   client.channel = channel
   // Setting the channel has switched this on.
@@ -48,6 +58,7 @@ export async function connectFeed({ downloads, channel, appImage, onProgress }: 
   client.autoRunAppAfterInstall = false
 
   async function probe(): Promise<UpdateTarget | undefined> {
+    hasSentLogin = false
     const checking = client.checkForUpdates()
     if (!(await resolvesWithin(STALL_TIMEOUT_MS, checking))) throw new Error("The update feed does not answer")
     const result = await checking

@@ -1,6 +1,7 @@
 // Connects the update check to this installation and to the quitting of the app.
 
 import { app, net } from "electron"
+import { proxyFor } from "#common/network/proxy.ts"
 import { release } from "#common/release.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { connectFeed, type Feed } from "#desktop/shell/update/feed.ts"
@@ -10,6 +11,10 @@ import { createDesktopUpdates, type UpdateTarget } from "#desktop/shell/update/u
 import { askBeforeInterrupting } from "#desktop/shell/window/running-answer.ts"
 
 const UPDATE_CHECK_INTERVAL = 4 * 60 * 60 * 1000
+
+/** Unlike Node's `fetch`, `net.fetch` can't send a password to the proxy. */
+const fetchThroughProxy: typeof net.fetch = (url, init) =>
+  URL.parse(proxyFor("https", process.env))?.username ? fetch(url, init) : net.fetch(url, init)
 
 /** Undefined for builds from the sources, which have no updates. */
 const downloads = app.isPackaged ? release?.downloads : undefined
@@ -28,7 +33,7 @@ export function setupAutoUpdater() {
 
   async function probe(): Promise<UpdateTarget | undefined> {
     if (!downloads || !release) return undefined
-    if (!automatic || replacesBundle) return readManifest(downloads, (url, init) => net.fetch(url, init))
+    if (!automatic || replacesBundle) return readManifest(downloads, fetchThroughProxy)
     feed ??= await connectFeed({ downloads, channel: release.channel, appImage, onProgress: updates.setProgress })
     return feed.probe()
   }

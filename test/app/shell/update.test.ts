@@ -5,6 +5,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { dirname, join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
+import { startSite } from "#test/app/host/fixture.ts"
 import { ask, logOf } from "#test/app/shell/bridge.ts"
 import { openDesk } from "#test/desk.ts"
 import { scratchFolder } from "#test/scratch.ts"
@@ -77,4 +78,34 @@ test("an update is downloaded, staged and installed when the app quits; a damage
   expect(await desk.app.ended).toMatchObject({ code: 0 })
   expect(readFileSync(installed)).toEqual(next)
   expect(readdirSync(join(folder, "软件"))).toEqual(["Quorvel.AppImage"])
+})
+
+test.for([true, false])("updates are found behind a proxy with a password, for an AppImage: %s", async (isAppImage) => {
+  // An address of this computer may offer updates without https. This one isn't in "no_proxy".
+  const logins: unknown[] = []
+  using proxy = await startSite(({ headers }, response) => {
+    if (headers["proxy-authorization"]) logins.push(headers["proxy-authorization"])
+    response.end(JSON.stringify({ version: "9.0.0", files: [{ url: "a", sha512: "a", size: 1 }] }))
+  })
+  proxy.server.on("connect", ({ url, headers }, socket) => {
+    if (url !== "127.0.0.2:80") return socket.destroy()
+    logins.push(headers["proxy-authorization"])
+    socket.write("HTTP/1.1 200 OK\r\n\r\n")
+    return proxy.server.emit("connection", socket)
+  })
+  const address = proxy.url.replace("//", "//li:secret@")
+  const cache = `{"updaterCacheDirName":"updates"}`
+  const folder = scratchFolder({ "Quorvel.AppImage": "旧版本", "resources/app-update.yml": cache })
+  symlinkSync(join(resources, "quorvel"), join(folder, "resources/quorvel"))
+  await using desk = await openDesk({
+    env: {
+      DESKTOP_HOST_RESOURCES: join(folder, "resources"),
+      http_proxy: address,
+      https_proxy: address,
+      QUORVEL_RELEASE: JSON.stringify({ channel: "latest", downloads: "http://127.0.0.2/" }),
+      ...(isAppImage && { APPIMAGE: join(folder, "Quorvel.AppImage"), APPDIR: dirname(process.execPath) })
+    }
+  })
+  expect(await ask(desk.page, "updater.check")).toMatchObject({ available: "9.0.0" })
+  expect(new Set(logins)).toEqual(new Set([`Basic ${btoa("li:secret")}`]))
 })

@@ -109,13 +109,12 @@ function LostConnection() {
     const connection = bundle().sdk.server
     return servers.health[key()]?.isRefused && connection.type === "http" ? connection : undefined
   }
+  /** In a browser, the page's own server may have a new password after each start. It then refuses the dialog's code too. */
+  const isPageRefused = () => refusedServer()?.http.url === location.origin
   function explain() {
     const refused = refusedServer()
     if (!refused) return t("app.server.lost")
-    // In a browser, the page's own server may have a new password after each start.
-    return refused.http.url === location.origin
-      ? t("app.server.newPassword")
-      : t("app.server.refused", { server: serverName(refused) })
+    return isPageRefused() ? t("app.server.newPassword") : t("app.server.refused", { server: serverName(refused) })
   }
   function isLost() {
     if (sidebar?.switchesAccount()) return false
@@ -129,7 +128,7 @@ function LostConnection() {
       <div data-component="lost-connection" role="alert">
         <Icon name="circle-alert" />
         <span>{explain()}</span>
-        <Show when={refusedServer()}>
+        <Show when={!isPageRefused() && refusedServer()}>
           {(refused) => (
             <Button variant="ghost" size="compact" onClick={() => void openDialog(refused())}>
               {t("app.server.changePassword")}

@@ -25,9 +25,14 @@ describe("LaTeX projects", () => {
   test("creating a project needs a name and an engine, and a failure keeps both in the form", async () => {
     const { bridge, onOpen } = await openHome({})
     await button("新建 LaTeX 项目").click()
+    const explanation = () => (document.activeElement as HTMLInputElement).validationMessage
+    await field.fill("  ")
+    await userEvent.keyboard("{Enter}")
+    expect(explanation()).toBe("请填写这一项。")
     await field.fill(" 绿地 ")
     await userEvent.keyboard("{Enter}")
     await expect.element(page.getByRole("radio", { name: "XeLaTeX" })).toHaveFocus()
+    expect(explanation()).toBe("请选择编译引擎。")
     expect(bridge.manageProject).not.toHaveBeenCalled()
     await userEvent.keyboard(" ")
     bridge.manageProject.mockResolvedValueOnce(ok({})).mockResolvedValueOnce(ok({ id: "p" }))

@@ -101,14 +101,15 @@ export function createTab({ partition, address, isIdle, page: popupPage, onChang
   })
   // If the navigation became a download, the page still has its old address.
   page.on("did-stop-loading", () => updateState({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
-  page.on("page-title-updated", (_event, title) => updateState({ title }))
+  function updateTitle(title: string) {
+    // Chromium's own page about a failure has a title too, whose language may differ from the window's.
+    if (!state.failed || state.httpStatus) updateState({ title })
+  }
+  page.on("page-title-updated", (_event, title) => updateTitle(title))
   // "page-title-updated" is missing if a page has no title, or the same one as the last page.
   page.on("did-finish-load", () => {
     const answer = page.mainFrame.executeJavaScript("document.title")
-    answer.then(
-      (title) => updateState({ title: String(title) }),
-      logFailure("research-browser", "failed to read a title")
-    )
+    answer.then((title) => updateTitle(String(title)), logFailure("research-browser", "failed to read a title"))
   })
   page.on("did-navigate", (_event, url, status) => {
     const failed = status >= 400

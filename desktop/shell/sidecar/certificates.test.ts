@@ -6,23 +6,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { expect, test } from "vitest"
-
-/** Signed by itself, for 127.0.0.1 until 2120. */
-const cert = `-----BEGIN CERTIFICATE-----
-MIIBWzCCAQGgAwIBAgIBATAKBggqhkjOPQQDAjAVMRMwEQYDVQQDDApwcm94eS50
-ZXN0MCAXDTIwMDEwMTAwMDAwMFoYDzIxMjAwMTAxMDAwMDAwWjAVMRMwEQYDVQQD
-DApwcm94eS50ZXN0MFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAEaCQTZa4847Uy
-MJ7CsbLyuKodNXwRNMnxBS6E12ob8XPbwsrz1HdZXQM0YtUQW+NtN087EwjbKl+U
-EodbTNoNVaNAMD4wDwYDVR0RBAgwBocEfwAAATAMBgNVHRMEBTADAQH/MB0GA1Ud
-DgQWBBRR314uT8x+8m39e1oiCp2KHx7YfjAKBggqhkjOPQQDAgNIADBFAiBCE+6p
-YmBpfSuMgZd7yT3p+K5SjQclsZf5zEs48E2W8gIhAMeB4Uaol3pnxdhObz++cCTd
-vTeEiOp5E/xxJmVKvBG6
------END CERTIFICATE-----`
-const key = `-----BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgoipcGD2YzdIZh9gL
-tdTEh7Va8fM3z+AFA2NVGZQq5hehRANCAARoJBNlrjzjtTIwnsKxsvK4qh01fBE0
-yfEFLoTXahvxc9vCyvPUd1ldAzRi1RBb4203TzsTCNsqX5QSh1tM2g1V
------END PRIVATE KEY-----`
+import { cert, key } from "#test/certificate.ts"
 
 const requests = {
   fetch: `await fetch(address)`,

@@ -38,6 +38,16 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
     props.actions.submit()
   }
 
+  /** The browser's own sentence can be in another language than the window, and calls blanks a wrong format. */
+  function explain({ target }: Event) {
+    const field = target as HTMLInputElement
+    field.setCustomValidity(t(`quorvel.documents.${field.type === "radio" ? "chooseEngine" : "fillIn"}`))
+  }
+
+  function forgetExplanations({ currentTarget }: { currentTarget: HTMLFormElement }) {
+    for (const field of currentTarget.querySelectorAll("input")) field.setCustomValidity("")
+  }
+
   return (
     <>
       <ConfirmationDialog
@@ -68,7 +78,13 @@ export function DocumentsDialog(props: { actions: DocumentsActions }) {
           </>
         }
       >
-        <form id={formID} data-component="documents-form" onSubmit={submit}>
+        <form
+          id={formID}
+          data-component="documents-form"
+          onSubmit={submit}
+          on:invalid={{ capture: true, handleEvent: explain }}
+          on:input={{ capture: true, handleEvent: forgetExplanations }}
+        >
           <TextField
             autofocus
             required

@@ -13,6 +13,8 @@ const texts = {
   "quorvel.documents.delete": "Delete",
   "quorvel.documents.title": "Name",
   "quorvel.documents.token": "Invitation code",
+  "quorvel.documents.fillIn": "Please fill this in.",
+  "quorvel.documents.chooseEngine": "Please choose a compile engine.",
   "quorvel.documents.tokenRefused": "This invitation code is wrong or has expired. Please check it.",
   "quorvel.documents.confirm.create": "Create",
   "quorvel.documents.confirm.rename": "Save",

@@ -16,6 +16,8 @@ export default {
   "quorvel.documents.delete": "删除",
   "quorvel.documents.title": "名称",
   "quorvel.documents.token": "邀请码",
+  "quorvel.documents.fillIn": "请填写这一项。",
+  "quorvel.documents.chooseEngine": "请选择编译引擎。",
   "quorvel.documents.tokenRefused": "邀请码不正确，或者已经失效。请核对后再加入。",
   "quorvel.documents.confirm.create": "创建",
   "quorvel.documents.confirm.rename": "保存",

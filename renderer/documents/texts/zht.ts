@@ -16,6 +16,8 @@ export default {
   "quorvel.documents.delete": "刪除",
   "quorvel.documents.title": "名稱",
   "quorvel.documents.token": "邀請碼",
+  "quorvel.documents.fillIn": "請填寫這一項。",
+  "quorvel.documents.chooseEngine": "請選擇編譯引擎。",
   "quorvel.documents.tokenRefused": "邀請碼不正確，或者已經失效。請核對後再加入。",
   "quorvel.documents.confirm.create": "建立",
   "quorvel.documents.confirm.rename": "儲存",

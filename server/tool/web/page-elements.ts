@@ -170,6 +170,7 @@ export function writeImage({ alt = "", title = "", src = "" }: Attributes, isMar
 
 /** Some pages only lead on to another, such as those of publishers behind a DOI. */
 export function writeRefresh({ "http-equiv": name = "", content = "" }: Attributes) {
-  const [, address] = /url\s*=\s*["']?([^"']+)/i.exec(content) ?? []
+  // Without quotes around it, an address can contain one.
+  const [, , address] = /url\s*=\s*(["']?)(.+?)\1$/is.exec(content.trim()) ?? []
   return address !== undefined && /^refresh$/i.test(name) ? `This page leads on to ${toAddress(address)}` : ""
 }

@@ -116,6 +116,14 @@ export function createPageText(format: PageFormat) {
 
   const separate = (width: number) => void (gap = Math.max(gap, preDepth > 0 ? Math.min(width, gaps.line) : width))
 
+  /** Writes a text that ends with an address, which the next text must not lengthen. */
+  function writeApart(text: string) {
+    if (text === "") return
+    separate(gaps.paragraph)
+    write(text)
+    separate(gaps.paragraph)
+  }
+
   function openElement(tag: string, attributes: Attributes) {
     if (unseenDepth > 0) return void unseenDepth++
     const name = nameOf(tag, attributes["role"], table !== undefined)
@@ -168,7 +176,7 @@ export function createPageText(format: PageFormat) {
     else if (table && /^(h[1-3]|form)$/.test(name)) table.hasPageParts = true
     else if (name === "pre" && preDepth++ === 0) language = ""
     else if (name === "img") write(writeImage(attributes, isMarkdown && !isInCode))
-    else if (name === "meta") write(writeRefresh(attributes))
+    else if (name === "meta") writeApart(writeRefresh(attributes))
     else if (name === "hr" && isMarkdown) write("---")
     else if (isBreakInCode) write("\n")
     if (preDepth > 0) language ||= /\blang(?:uage)?-([\w+#]+)/.exec(attributes["class"] ?? "")?.[1] ?? ""

@@ -136,4 +136,6 @@ test("a page that only leads on to another names its address", async () => {
     <meta content="2; URL='/retrieve?id=1&amp;key=2'" HTTP-EQUIV="REFRESH"><meta name="x" content="url=/x"><title>Redirecting</title>`
   expect(await convertHTMLToMarkdown(html)).toBe("This page leads on to /retrieve?id=1&key=2\n\nRedirecting")
   expect(await extractTextFromHTML('<meta http-equiv="refresh" content="300">')).toBe("")
+  const bare = `Wait<meta http-equiv="refresh" content="0; url=/Alzheimer's">or go <a href="/">back</a>`
+  expect(await extractTextFromHTML(bare)).toBe("Wait\nThis page leads on to /Alzheimer's\nor go back")
 })

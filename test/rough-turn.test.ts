@@ -42,19 +42,26 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
     })
 )
 
-it.live("the reason for a retry stays visible until the answer begins", () =>
+it.live("the reason for a retry stays visible until the answer begins, or a model on this computer reads", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const server = yield* startServer({ model: model.url })
     yield* Effect.promise(async () => {
       const session = await server.session()
+      const status = async () =>
+        (await server.request<Record<string, SessionStatus>>("GET", "/session/status"))[session.id]?.type
       const shownDuringRetry = async () => {
         while (model.requests.length < 2) await sleep(5, undefined, { ref: false })
-        return (await server.request<Record<string, SessionStatus>>("GET", "/session/status"))[session.id]?.type
+        return status()
       }
       const shown = shownDuringRetry()
-      model.say({ status: 503, headers: { "retry-after-ms": "1" } }, [{ wait: shown }, "好"])
-      assert.deepStrictEqual([textOf(await server.prompt(session, "你好")), await shown], ["好", "retry"])
+      const shownLater = shown.then(async () => {
+        for (let tries = 0; tries < 100 && (await status()) === "retry"; tries++) await sleep(50)
+        return status()
+      })
+      model.say({ status: 503, headers: { "retry-after-ms": "1" } }, [{ wait: shownLater }, "好"])
+      assert.strictEqual(textOf(await server.prompt(session, "你好")), "好")
+      assert.deepStrictEqual([await shown, await shownLater], ["retry", "busy"])
     })
   })
 )

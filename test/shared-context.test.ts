@@ -15,16 +15,28 @@ it.live("answers that broke off because they share a context are written again, 
     const hasBoth = Promise.withResolvers<void>()
     let open = 0
     let mostOpen = 0
+    const statuses = () => server.request<Record<string, SessionStatus>>("GET", "/session/status")
+    let shown = Promise.resolve({})
     model.otherwise = ({ body, end }) => {
       if (model.requests.length === 2) hasBoth.resolve()
       if (model.requests.length <= 2) return ["Half an ans", { wait: hasBoth.promise }, full]
       mostOpen = Math.max(mostOpen, ++open)
       void end.then(() => open--)
-      return [{ wait: 100 }, ...(body.messages.at(-1).content === "Ask two" ? [task, task] : ["Nine herons."])]
+      if (model.requests.length === 3) shown = statuses()
+      return [
+        { wait: shown },
+        { wait: 100 },
+        ...(body.messages.at(-1).content === "Ask two" ? [task, task] : ["Nine herons."])
+      ]
     }
     const ask = async (text: string) => textOf(await server.prompt(await server.session(), text))
     yield* Effect.promise(async () => {
       for (const answer of await Promise.all([ask("First"), ask("Second")])) assert.match(answer, /Nine herons\.$/)
+      // A local model may read for minutes before it answers. Only the other conversation is waiting then.
+      assert.sameMembers(
+        Object.values<SessionStatus>(await shown).map(({ type }) => type),
+        ["busy", "retry"]
+      )
       // Subagents ask the model while the step that has called them goes on.
       assert.strictEqual(await ask("Ask two"), "Nine herons.")
     })
@@ -37,10 +49,7 @@ it.live("answers that broke off because they share a context are written again, 
     yield* model.request(0)
     yield* Effect.promise(async () => {
       const session = await server.session()
-      const isWaiting = async () => {
-        const statuses = await server.request<Record<string, SessionStatus>>("GET", "/session/status")
-        return statuses[session.id]?.type === "retry"
-      }
+      const isWaiting = async () => (await statuses())[session.id]?.type === "retry"
       const stopped = server.prompt(session, "Second")
       while (!(await isWaiting())) await new Promise((resolve) => setTimeout(resolve, 20))
       const third = ask("Third")

@@ -3,10 +3,11 @@
 
 import { APICallError } from "@ai-sdk/provider"
 import { Effect, Fiber, Semaphore, Stream } from "effect"
+import { isLoopback } from "#common/network/loopback.ts"
 import { turnEnds } from "#common/phrases/turn-end.ts"
 import { temporaryError } from "#server/llm/call-error.ts"
 
-/** Called when a request waits for its turn for longer than a moment, and again when the wait is over. */
+/** Called with true when a request waits for its turn for longer than a moment, and with false when the model reads it. */
 export type AnnounceWait = (isWaiting: boolean) => Effect.Effect<void>
 
 export function makeRequestQueues() {
@@ -17,7 +18,7 @@ export function makeRequestQueues() {
     const isFree = yield* Effect.acquireRelease(queue.takeIfAvailable(1), (isTaken) =>
       isTaken ? queue.release(1) : Effect.void
     )
-    if (isFree) return
+    if (isFree) return yield* announceWait(false)
     // The title of a new conversation is made before its first answer, which mostly takes a moment.
     const announcement = yield* Effect.forkScoped(Effect.delay(announceWait(true), "1 second"))
     yield* queue.takeScoped(1)
@@ -34,7 +35,12 @@ export function makeRequestQueues() {
     Stream.unwrap(
       Effect.suspend(() => {
         const queue = queues.get(address)
-        return Effect.as(queue === undefined ? Effect.void : takeTurn(queue, announceWait), answer)
+        if (queue !== undefined) return Effect.as(takeTurn(queue, announceWait), answer)
+        // A model on this computer may read for minutes, while the reason for a retry would still say that it isn't
+        // running. A refused connection is noticed within the second.
+        const isLocal = isLoopback(URL.parse(address)?.hostname)
+        const reading = Effect.forkScoped(Effect.delay(announceWait(false), "1 second"))
+        return Effect.as(isLocal ? reading : Effect.void, answer)
       })
     ).pipe(
       Stream.mapError((failure) => {

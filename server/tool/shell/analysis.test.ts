@@ -272,6 +272,35 @@ describe("a rule that denies a command also denies it", () => {
     "ls ${x#$(rm a)}"
   ])("in bash: %j", async (line) => assert.isTrue(await isDenied(line, "bash", "rm *")))
 
+  it.each<[line: string, rule?: string]>([
+    ["git -C src --no-pager -c a=b push origin"],
+    ["git  push"],
+    ["git \\\n push"],
+    ["git 'push' a"],
+    ["env A=1 git -C src pu\\sh"],
+    ["/usr/bin/git --git-dir=.git push"],
+    ["git.exe -C src push"],
+    ["sh -c 'git -C src push'"],
+    ["ls | xargs -n1 git -C src push"],
+    ["git -c alias.x=push x"],
+    ["git -c 'alias.x=!git -C src push' x a"],
+    ["git $x"],
+    ["echo ${x:-`git -C src push`}"],
+    ["npm --silent --prefix src publish", "npm publish *"],
+    ["cat  src/a.tex", "cat src/*"],
+    ["cat 'src/a.tex'", "cat src/*"]
+  ])("however it is written: %j", async (line, rule = "git push *") =>
+    assert.isTrue(await isDenied(line, "bash", rule))
+  )
+
+  it.each([
+    "git -C push status",
+    "git commit -m 'git push'",
+    "git commit -m \"$(cat <<'E'\nThen git push\nE\n)\"",
+    "git log push",
+    "echo git push"
+  ])("but not %j", async (line) => assert.isFalse(await isDenied(line, "bash", "git push *")))
+
   it.each([
     "ls a \\\n  b # 注释 (rm a)",
     "ls 'my notes; rm a'",

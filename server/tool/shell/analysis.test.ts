@@ -512,3 +512,36 @@ it("finds commands for cmd.exe and PowerShell in a bash line", async () => {
   const windows = ["powershell -nop -enc cgBtACAAeAA=", "rm x"]
   assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push", ...windows])
 })
+
+describe("a rule that denies edits in a folder also denies them to commands", () => {
+  const deniedIn = async (line: string, raw: string, shell = "bash") => {
+    const rules = fromConfig({ "*": "allow", edit: { "*": "allow", [raw]: "deny" } })
+    const { deniedEdits } = await collect(line, { cwd: directory, env, instance, shell, rules })
+    return deniedEdits
+  }
+  it.each<[line: string, shell?: string]>([
+    ["echo a > src/b.csv"],
+    ["cd src && echo a >> b.csv"],
+    ["cp -r ../other src"],
+    ["mv src/a.tex b.tex"],
+    ["rm -rf ./src"],
+    ["rm -rf ."],
+    ["rm -rf *"],
+    ["sed -i.bak s/a/b/ src/a.tex"],
+    ["python3 fit.py | tee src/a.txt"],
+    ["bash -c 'rm src/a.tex'"],
+    ["Copy-Item b.csv src", "pwsh"],
+    ["del src\\a.tex", "cmd.exe"]
+  ])("%s", async (line, shell) => assert.isNotEmpty(await deniedIn(line, "src", shell)))
+
+  it.each([
+    "cp -r src copy",
+    "cat < src/a.tex > b.tex",
+    "python3 src/fit.py",
+    "cp src/a.tex .",
+    "sed s/a/b/ src/a.tex"
+  ])("but not what only reads there: %s", async (line) => assert.isEmpty(await deniedIn(line, "src/*")))
+
+  it("unless all edits are denied: then the user is asked about commands as before", async () =>
+    assert.isEmpty(await deniedIn("echo a > src/b.csv", "*")))
+})

@@ -92,6 +92,19 @@ export function protectedFiles(steps: readonly ShellStep[], cwd: string, instanc
   return changed.filter((path) => !isDevice(path) && needsOwnPermission(nameOf(path), { root }))
 }
 
+/** Returns the files that a command changes, as far as the line shows it. Of "cp a b", that is only "b". */
+export function changedPaths(command: ShellCommand): readonly string[] {
+  const { words, files, inputFiles = [] } = command
+  const output = files.filter((file) => !inputFiles.includes(file)).flatMap(pathOf)
+  if (isReader(command)) return output
+  const program = bareName(words[0]?.value ?? "").toLowerCase()
+  const isInPlace = /^(sed|perl)$/.test(program) && words.some(({ value }) => /^-\w*i/.test(value))
+  const paths = isInPlace ? words.slice(1).flatMap(pathOf) : pathsOf({ ...command, files: [] })
+  return [...output, ...(copiers.has(program) ? paths.slice(1).slice(-1) : paths)]
+}
+
+const copiers = new Set(["copy", "copy-item", "cp", "cpi", "ln", "xcopy"])
+
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
 
 /** Whether the command only changes the directory. */

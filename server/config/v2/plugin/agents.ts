@@ -98,11 +98,12 @@ const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: Pe
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
-  rules.map((rule) => ({ ...rule, action: permissionOf(rule.action), resource: expandHome(rule.resource) }))
+  rules.map((rule) => ({ ...rule, action: permissionOf(rule), resource: expandHome(rule.resource) }))
 
 /** The tools "shell", "write" and "apply_patch" ask for permissions with other names. */
-function permissionOf(action: string) {
-  const tool = findAgentTool(builtInToolName(action) ?? action)
+function permissionOf({ action, effect }: PermissionRulesetV2[number]) {
+  const name = effect === "deny" ? action.toLowerCase() : action
+  const tool = findAgentTool(builtInToolName(name) ?? name)
   return tool?.changesFiles ? (tool.permission ?? action) : action
 }
 

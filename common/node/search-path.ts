@@ -36,3 +36,12 @@ export function removeRelativeFolders(environment = process.env, platform = proc
     environment[name] = folders || (name === "PATH" && !isWindows ? "/usr/bin:/bin" : "")
   }
 }
+
+/**
+ * Returns the folder of the active Python environment as it stands in the search path, outside of Windows. The variables
+ * alone don't tell: programs also inherit them from where no environment is active any more.
+ */
+export function findActivePython(environment: NodeJS.ProcessEnv) {
+  const folders = ["VIRTUAL_ENV", "CONDA_PREFIX"].flatMap((name) => environment[name]?.replace(/\/*$/, "/bin") ?? [])
+  return environment["PATH"]?.split(":").find((folder) => folders.includes(folder))
+}

@@ -1,0 +1,32 @@
+import { assert, it } from "vitest"
+import { ineffectiveIn } from "#server/config/text/ineffective.ts"
+
+it.each<[object, readonly string[]]>([
+  [{ permision: { edit: "deny" } }, ["permision: permission"]],
+  [
+    { premission: {}, smallModel: "a", mcpServer: {} },
+    ["premission: permission", "smallModel: small_model", "mcpServer: mcpServers"]
+  ],
+  [{ permission: { wirte: "deny", Bash: { "git *": "allow" } } }, ["permission.wirte: write", "permission.Bash: bash"]],
+  [
+    { agent: { 审稿: { permisson: {}, permission: { webfech: "deny" } } } },
+    ["agent.审稿.permisson: permission", "agent.审稿.permission.webfech: webfetch"]
+  ],
+  // Settings of other programs, tools of the user and of MCP servers, and settings of the model.
+  [{ theme: "dark", keybinds: {}, tui: {}, hooks: {}, models: [] }, []],
+  [
+    { permission: { "*": "ask", writer: "deny", lint: "ask", ask: "deny", notes_read: "deny", "quorvel_*": "deny" } },
+    []
+  ],
+  [{ agent: { a: { top_k: 5, reasoningEffort: "high" } } }, []],
+  // The last rule that fits counts.
+  [
+    { permission: { edit: "deny", "*": "ask", bash: { "git push *": "deny", "rm *": "deny", "git *": "allow" } } },
+    ["permission.edit: lifted", "permission.bash.git push *: lifted"]
+  ],
+  [{ permission: { write: "deny", edit: { "*": "allow", data: "deny", "data/out/*": "allow" }, read: "allow" } }, []]
+])("finds what has no effect in %j", (settings, expected) => {
+  const issues = ineffectiveIn("a.json", settings).flatMap(({ data }) => data.issues ?? [])
+  const found = issues.map(({ path, message }) => `${path.join(".")}: ${/"(.*)"/.exec(message)?.[1] ?? "lifted"}`)
+  assert.sameMembers(found, [...expected])
+})

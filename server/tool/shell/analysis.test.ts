@@ -539,7 +539,9 @@ describe("a rule that denies edits in a folder also denies them to commands", ()
     "cat < src/a.tex > b.tex",
     "python3 src/fit.py",
     "cp src/a.tex .",
-    "sed s/a/b/ src/a.tex"
+    "sed s/a/b/ src/a.tex",
+    "rm -f *.aux",
+    'git commit -m "${x:-a}\nrm src/a.tex\n"'
   ])("but not what only reads there: %s", async (line) => assert.isEmpty(await deniedIn(line, "src/*")))
 
   it("unless all edits are denied: then the user is asked about commands as before", async () =>

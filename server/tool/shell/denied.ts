@@ -18,7 +18,10 @@ interface Options {
   readonly toNative: (path: string) => string | Promise<string>
 }
 
-/** Returns the names as the rules see them, with "*" for all that lies in a folder. */
+/**
+ * Returns the names as the rules see them, with "*" for all that lies in a folder. Words that only might be commands
+ * don't count: a commit's message may say "mv data".
+ */
 export async function findDeniedEdits(commands: readonly ShellCommand[], options: Options) {
   const { instance } = options
   // Many deny all edits and still want to be asked about commands.
@@ -32,16 +35,18 @@ export async function findDeniedEdits(commands: readonly ShellCommand[], options
     .flatMap((folder) => [resolve(place.root, folder), resolve(instance.directory, folder)])
 
   const found = await Promise.all(
-    commands.map(async (command) => {
-      const takesAll = removers.test(bareName(command.words[0]?.value ?? ""))
-      const changed = (await placesOfChanges(command, options)).flatMap(({ path, isFolder }) => [
-        isFolder ? join(path, "*") : path,
-        ...protectedFolders
-          .filter((folder) => takesAll && (contains(path, folder) || Wildcard.match(folder, path)))
-          .map((folder) => join(folder, "*"))
-      ])
-      return changed.filter(isDenied)
-    })
+    commands
+      .filter(({ isGuess }) => !isGuess)
+      .map(async (command) => {
+        const takesAll = removers.test(bareName(command.words[0]?.value ?? ""))
+        const changed = (await placesOfChanges(command, options)).flatMap(({ path, isFolder }) => [
+          isFolder ? join(path, "*") : path,
+          ...protectedFolders
+            .filter((folder) => takesAll && (contains(path, folder) || Wildcard.match(folder, path)))
+            .map((folder) => join(folder, "*"))
+        ])
+        return changed.filter(isDenied)
+      })
   )
   return [...new Set(found.flat().map((path) => projectPath(instance, path)))]
 }

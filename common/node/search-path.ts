@@ -38,10 +38,13 @@ export function removeRelativeFolders(environment = process.env, platform = proc
 }
 
 /**
- * Returns the folder of the active Python environment as it stands in the search path, outside of Windows. The variables
- * alone don't tell: programs also inherit them from where no environment is active any more.
+ * Returns the search path up to the active Python environment, outside of Windows. Without one, it is empty: programs also
+ * inherit its variables where it is no longer active.
  */
-export function findActivePython(environment: NodeJS.ProcessEnv) {
-  const folders = ["VIRTUAL_ENV", "CONDA_PREFIX"].flatMap((name) => environment[name]?.replace(/\/*$/, "/bin") ?? [])
-  return environment["PATH"]?.split(":").find((folder) => folders.includes(folder))
+export function foldersToPython({ PATH = "", VIRTUAL_ENV, CONDA_PREFIX }: NodeJS.ProcessEnv): readonly string[] {
+  const programs = [VIRTUAL_ENV, CONDA_PREFIX].flatMap((folder) => folder?.replace(/\/*$/, "/bin") ?? [])
+  const folders = PATH.split(":")
+  const end = folders.findIndex((folder) => programs.includes(folder)) + 1
+  // `npm start` puts the programs of this repository first, also its own Node.
+  return folders.slice(0, end).filter((folder) => !folder.includes("/node_modules/"))
 }

@@ -75,8 +75,9 @@ test.each([
 test("a login shell that doesn't exist is ignored", async () => expect(await loadShellEnv("/no/shell")).toBeNull())
 
 test.each([
-  ["a venv", { VIRTUAL_ENV: "/v", PATH: "/v/bin:/bin" }, "/v/bin:/bin:/c/bin", undefined],
-  ["another conda environment", { CONDA_PREFIX: "/c/r/", PATH: "/c/r/bin:/bin" }, "/c/r/bin:/bin:/c/bin", "/c/r/"],
+  ["a venv", { VIRTUAL_ENV: "/v", PATH: "/a/node_modules/.bin:/v/bin:/old:/bin" }, "/v/bin:/c/bin:/bin", undefined],
+  ["another conda environment", { CONDA_PREFIX: "/c/r/", PATH: "/c/r/bin:/bin" }, "/c/r/bin:/c/bin:/bin", "/c/r/"],
+  ["the same one, after TeX", { CONDA_PREFIX: "/c", PATH: "/tex:/c/bin:/bin" }, "/tex:/c/bin:/bin", "/c"],
   ["a venv that is no longer active", { VIRTUAL_ENV: "/v", PATH: "/bin" }, "/c/bin:/bin", "/c"],
   ["the desktop", { PATH: "/bin" }, "/c/bin:/bin", "/c"]
 ])("the programs that the app finds after a start from %s", (_, own, searchPath, conda) => {

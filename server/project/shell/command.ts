@@ -1,7 +1,7 @@
 // Builds the process that runs a command in a shell.
 
 import { ChildProcess } from "effect/process"
-import { findActivePython, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
+import { foldersToPython, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface ShellContext {
@@ -40,11 +40,8 @@ export function shellCommand(shell: string, line: string, context: ShellContext,
 
 /** The user's start files may put the programs of the system, or of conda's base environment, before it. */
 function withActivePython(line: string, env: NodeJS.ProcessEnv) {
-  const active = findActivePython(env)
-  if (active === undefined) return line
-  const folders = env["PATH"]!.split(":")
-  const first = folders.slice(0, folders.indexOf(active) + 1).join(":")
-  return `PATH='${first.replaceAll("'", `'\\''`)}':"$PATH"\n${line}`
+  const first = foldersToPython(env).join(":")
+  return first === "" ? line : `PATH='${first.replaceAll("'", `'\\''`)}':"$PATH"\n${line}`
 }
 
 const commandVariable = "KESTRUNE_COMMAND_LINE"

@@ -39,7 +39,6 @@ type IssueText = Extract<TextKey, `error.config.${"is" | "type"}.${string}`>
 
 const MESSAGE_TEXTS: Readonly<Record<string, IssueText>> = {
   "Missing key": "error.config.is.missing",
-  "A later rule lifts it": "error.config.is.lifted",
   "It stands there twice, and only the last one counts": "error.config.is.repeated"
 }
 

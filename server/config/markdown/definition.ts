@@ -10,7 +10,7 @@ import { ConfigInvalidError, type DefinitionError } from "#server/config/error.t
 import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
 import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
-import { ineffectiveInAgent } from "#server/config/text/ineffective.ts"
+import { misspeltInAgent } from "#server/config/text/misspelt.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -121,7 +121,7 @@ const loadDefinitions = Effect.fnUntraced(function* <Entry>(
       continue
     }
     entries.set(name, entry.success)
-    const issues = ineffectiveInAgent(data)
+    const issues = misspeltInAgent(data)
     if (issues.length > 0) leftOut.push(new ConfigInvalidError({ path, issues }))
   }
   return { entries: Record.fromEntries(entries), leftOut }

@@ -18,7 +18,6 @@ const texts = {
   "error.config.wrongValue": "this value can’t be used here",
   "error.config.writtenAs": "should be “{{name}}”",
   "error.config.is.missing": "is missing",
-  "error.config.is.lifted": "has no effect, because a later rule lifts it. Put it below that one",
   "error.config.is.repeated": "is there twice, and only the last one counts",
   "error.config.type.text": "text in quotation marks",
   "error.config.type.number": "a number",

@@ -21,7 +21,6 @@ export default {
   "error.config.wrongValue": "这里不能用这个值",
   "error.config.writtenAs": "应写作“{{name}}”",
   "error.config.is.missing": "缺少这一项",
-  "error.config.is.lifted": "被后面的规则覆盖，不起作用，请移到那条规则之后",
   "error.config.is.repeated": "出现了两次，只有最后一次有效",
   "error.config.type.text": "带引号的文本",
   "error.config.type.number": "数字",

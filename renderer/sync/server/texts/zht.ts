@@ -21,7 +21,6 @@ export default {
   "error.config.wrongValue": "這裡不能用這個值",
   "error.config.writtenAs": "應寫作「{{name}}」",
   "error.config.is.missing": "缺少這一項",
-  "error.config.is.lifted": "被後面的規則覆蓋，不起作用，請移到那條規則之後",
   "error.config.is.repeated": "出現了兩次，只有最後一次有效",
   "error.config.type.text": "帶引號的文字",
   "error.config.type.number": "數字",

@@ -103,19 +103,20 @@ describe("a restriction of a folder covers all that lies in it", () => {
   const decide = (edit: PermissionConfig[string], name: string) =>
     evaluateFile("edit", name, place, fromConfig({ edit })).action
 
-  it.each(["数据", "数据/", "./数据", "./数据/*", "/数据", "/论文/数据/", "/论文/./数据", "*/数据"])(
-    "%s",
-    (pattern) => {
-      assert.strictEqual(decide({ "*": "allow", [pattern]: "deny" }, "数据/原始/a.csv"), "deny")
-      assert.strictEqual(decide({ "*": "allow", [pattern]: "deny" }, "数据说明.md"), "allow")
-    }
-  )
+  it.each(["数据", "数据/", "./数据", "./数据/*", "/论文/数据/", "/论文/./数据", "*/数据"])("%s", (pattern) => {
+    assert.strictEqual(decide({ "*": "allow", [pattern]: "deny" }, "数据/原始/a.csv"), "deny")
+    assert.strictEqual(decide({ "*": "allow", [pattern]: "deny" }, "数据说明.md"), "allow")
+  })
+
+  it("named like a number", () => assert.strictEqual(decide({ "*": "allow", 2024: "deny" }, "2024/a.csv"), "deny"))
 
   it("as seen from the open folder, too", () =>
     assert.strictEqual(decide({ "*": "allow", raw: "deny" }, "分析/raw/a.csv"), "deny"))
 
   it.each<[PermissionConfig[string], PermissionAction]>([
     [{ "*": "allow", raw: "ask" }, "ask"],
+    // That is another folder of the computer.
+    [{ "*": "allow", "/raw/*": "deny" }, "allow"],
     // A later rule counts, but a question lifts no denial, and a folder is allowed only as it is written.
     [{ "*": "allow", raw: "deny", "raw/*.csv": "allow" }, "allow"],
     [{ "*": "deny", raw: "ask" }, "deny"],

@@ -7,6 +7,7 @@ import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/a
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
+import { permissionName } from "#server/config/permission/rule.ts"
 import { toRuleset, toRulesetV2 } from "#server/config/permission/to-ruleset.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { AgentDraft } from "#server/config/v2/agent.ts"
@@ -102,9 +103,9 @@ const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
 
 /** The tools "shell", "write" and "apply_patch" ask for permissions with other names. */
 function permissionOf({ action, effect }: PermissionRulesetV2[number]) {
-  const name = effect === "deny" ? action.toLowerCase() : action
+  const name = permissionName(action, effect)
   const tool = findAgentTool(builtInToolName(name) ?? name)
-  return tool?.changesFiles ? (tool.permission ?? action) : action
+  return tool?.changesFiles ? (tool.permission ?? name) : name
 }
 
 /** Doesn't expand "~ann" or "$HOMEPAGE". */

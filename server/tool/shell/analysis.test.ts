@@ -523,6 +523,8 @@ describe("a rule that denies edits in a folder also denies them to commands", ()
     ["echo a > src/b.csv"],
     ["cd src && echo a >> b.csv"],
     ["cp -r ../other src"],
+    ["cp -t src a.tex"],
+    ["rsync -a ../other/ src/"],
     ["mv src/a.tex b.tex"],
     ["rm -rf ./src"],
     ["rm -rf ."],
@@ -539,6 +541,9 @@ describe("a rule that denies edits in a folder also denies them to commands", ()
     "cat < src/a.tex > b.tex",
     "python3 src/fit.py",
     "cp src/a.tex .",
+    "cp -t out src/a.tex",
+    "cd src && ls; cd - && touch b",
+    "perl -Mstrict -ne print src/a.tex",
     "sed s/a/b/ src/a.tex",
     "rm -f *.aux",
     'git commit -m "${x:-a}\nrm src/a.tex\n"'

@@ -22,10 +22,12 @@ interface Options {
  * Returns the names as the rules see them, with "*" for all that lies in a folder. Words that only might be commands
  * don't count: a commit's message may say "mv data".
  */
-export async function findDeniedEdits(commands: readonly ShellCommand[], options: Options) {
-  const { instance } = options
+export async function findDeniedEdits(
+  commands: readonly ShellCommand[],
+  { instance, rules: allRules, placesOf, toNative }: Options
+): Promise<readonly string[]> {
   // Many deny all edits and still want to be asked about commands.
-  const rules = rulesFor("edit", options.rules).filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
+  const rules = rulesFor("edit", allRules).filter(({ pattern, action }) => pattern !== "*" || action !== "deny")
   const denials = rules.filter(({ action }) => action === "deny")
   if (denials.length === 0) return []
   const place = fileRoot(instance)
@@ -34,33 +36,30 @@ export async function findDeniedEdits(commands: readonly ShellCommand[], options
     .map(({ pattern }) => pattern.replace(/[^\\/]*[*?].*$/s, ""))
     .flatMap((folder) => [resolve(place.root, folder), resolve(instance.directory, folder)])
 
-  const found = await Promise.all(
-    commands
-      .filter(({ isGuess }) => !isGuess)
-      .map(async (command) => {
-        const takesAll = removers.test(bareName(command.words[0]?.value ?? ""))
-        const changed = (await placesOfChanges(command, options)).flatMap(({ path, isFolder }) => [
-          isFolder ? join(path, "*") : path,
-          ...protectedFolders
-            .filter((folder) => takesAll && (contains(path, folder) || Wildcard.match(folder, path)))
-            .map((folder) => join(folder, "*"))
-        ])
-        return changed.filter(isDenied)
-      })
-  )
-  return [...new Set(found.flat().map((path) => projectPath(instance, path)))]
-}
+  /** Returns what is denied of a file or folder that a command changes, as it is written or with links resolved. */
+  const findDenied = async (path: string, takesAll: boolean) => {
+    const isLocal = !isOnOtherHost(instance.directory, path)
+    const isFolder = isLocal && (await isDirectory(path))
+    const paths = isLocal ? [resolve(path), await resolveLinks(path)] : [path]
+    const inside = protectedFolders.filter(
+      (folder) => takesAll && paths.some((one) => contains(one, folder) || Wildcard.match(folder, one))
+    )
+    return [...paths.map((one) => (isFolder ? join(one, "*") : one)), ...inside.map((one) => join(one, "*"))]
+      .filter(isDenied)
+      .map((one) => projectPath(instance, one))
+  }
 
-/** Returns the files and folders that a command changes, as they are written and with links resolved. */
-async function placesOfChanges(command: ShellCommand, { instance, placesOf, toNative }: Options) {
-  const names = await Promise.all(changedPaths(command).map(toNative))
-  const paths = (placesOf.get(command) ?? []).flatMap((folder) => names.map((name) => joinUnresolved(folder, name)))
-  const found = paths.map(async (path) => {
-    if (isOnOtherHost(instance.directory, path)) return [{ path, isFolder: false }]
-    const isFolder = await isDirectory(path)
-    return [resolve(path), await resolveLinks(path)].map((one) => ({ path: one, isFolder }))
-  })
-  return (await Promise.all(found)).flat()
+  const denied = new Set<string>()
+  for (const command of commands.filter(({ isGuess }) => !isGuess)) {
+    const takesAll = removers.test(bareName(command.words[0]?.value ?? ""))
+    for (const name of await Promise.all(changedPaths(command).map(toNative))) {
+      const paths = (placesOf.get(command) ?? []).map((folder) => joinUnresolved(folder, name))
+      const found = await Promise.all(paths.map((path) => findDenied(path, takesAll)))
+      // After `cd -`, the folder is only one of several.
+      if (found.every((names) => names.length > 0)) for (const one of found.flat()) denied.add(one)
+    }
+  }
+  return [...denied]
 }
 
 /** Programs that remove or move a folder with all that lies in it. */

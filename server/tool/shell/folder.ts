@@ -98,12 +98,15 @@ export function changedPaths(command: ShellCommand): readonly string[] {
   const output = files.filter((file) => !inputFiles.includes(file)).flatMap(pathOf)
   if (isReader(command)) return output
   const program = bareName(words[0]?.value ?? "").toLowerCase()
-  const isInPlace = /^(sed|perl)$/.test(program) && words.some(({ value }) => /^-\w*i/.test(value))
-  const paths = isInPlace ? words.slice(1).flatMap(pathOf) : pathsOf({ ...command, files: [] })
-  return [...output, ...(copiers.has(program) ? paths.slice(1).slice(-1) : paths)]
+  const hasOption = (option: RegExp) => words.some(({ value }) => option.test(value))
+  const isInPlace = /^(sed|perl)$/.test(program) && hasOption(/^-([Ealnprsuwz0]*i|-in-place)/)
+  const takesFiles = isInPlace || /^(install|rsync)$/.test(program)
+  const paths = takesFiles ? words.slice(1).flatMap(pathOf) : pathsOf({ ...command, files: [] })
+  if (!copiers.has(program)) return [...output, ...paths]
+  return [...output, ...(hasOption(/^-t$/) ? paths.slice(0, 1) : paths.slice(1).slice(-1))]
 }
 
-const copiers = new Set(["copy", "copy-item", "cp", "cpi", "ln", "xcopy"])
+const copiers = new Set(["copy", "copy-item", "cp", "cpi", "install", "ln", "rsync", "xcopy"])
 
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
 

@@ -32,7 +32,7 @@ export function patternsOf(command: ShellCommand): readonly CommandPattern[] {
 const isFullName = /^([/\\]|[a-z]:)|\.(exe|com|cmd|bat)$/i
 
 /** In a rule, a final " *" stands for any arguments. */
-export const exactRule = (text: string) => (text.endsWith(" *") ? undefined : text)
+const exactRule = (text: string) => (text.endsWith(" *") ? undefined : text)
 
 /** In "python3 $file", the next value of the variable could be any other file. */
 const isVariable = ({ value, code }: ShellWord) => value !== code && /[$%`]/.test(code)

@@ -9,9 +9,12 @@ import { gitValue } from "#server/project/git/run.ts"
 import { bareName, type ShellCommand, type ShellWord, unknownText } from "#server/tool/shell/command.ts"
 import { findGitCall } from "#server/tool/shell/git.ts"
 import { parse } from "#server/tool/shell/parser.ts"
-import { type CommandPattern, exactRule, patternsOf } from "#server/tool/shell/pattern.ts"
+import { type CommandPattern, patternsOf } from "#server/tool/shell/pattern.ts"
 
-/** Returns the patterns of a command, and its other spellings where a rule restricts these further. */
+/**
+ * Returns the patterns of a command, and its other spellings where a rule restricts these further. "Always" isn't offered
+ * for them: whoever lets "git -C ../other push" pass doesn't mean "git push".
+ */
 export function patternsUnder(
   rules: PermissionRuleset,
   command: ShellCommand,
@@ -25,9 +28,8 @@ export function patternsUnder(
     const rule = commandRules.findLast((one) => isAsWritten(one) || restricts(one))
     return rule !== undefined && !isAsWritten(rule)
   }
-  const isOffered = written.every(({ always }) => always !== undefined)
   const others = [...spellingsOf(command, commandRules), ...aliased].filter(isRestricted)
-  return [...written, ...others.map((pattern) => ({ pattern, always: isOffered ? exactRule(pattern) : undefined }))]
+  return [...written, ...others.map((pattern) => ({ pattern, always: undefined }))]
 }
 
 /** Without quotes, the program's folder, and the options before the first other argument. */

@@ -13,11 +13,9 @@ import { fromHome, Path } from "#server/runtime/global.ts"
 
 export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   Object.entries(permission).flatMap(([name, rule]) =>
-    actionsByPattern(rule).map(([pattern, action]) => ({
-      permission: permissionName(name, action),
-      pattern: expand(pattern),
-      action
-    }))
+    actionsByPattern(rule).flatMap(([pattern, action]) =>
+      permissionNames(name, action).map((permission) => ({ permission, pattern: expand(pattern), action }))
+    )
   )
 
 /**
@@ -30,10 +28,10 @@ export function actionsByPattern(rule: PermissionConfig[string]) {
   return entries.toSorted((one, other) => Number(isDeniedNumber(one)) - Number(isDeniedNumber(other)))
 }
 
-/** Other programs write "Bash" and "Write". That is enough for a denial, but allows nothing. */
-export function permissionName(name: string, action: PermissionAction) {
+/** Other programs write "Bash" and "Write". A denial also holds for these tools, but nothing else does. */
+export function permissionNames(name: string, action: PermissionAction): readonly string[] {
   const tool = name.toLowerCase()
-  return action === "deny" && builtInToolName(tool) !== undefined ? tool : name
+  return action === "deny" && tool !== name && builtInToolName(tool) !== undefined ? [name, tool] : [name]
 }
 
 /** Replaces a leading "~", "~/" or "$HOME" with the home directory. */

@@ -7,7 +7,7 @@ import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/a
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
-import { permissionName } from "#server/config/permission/rule.ts"
+import { permissionNames } from "#server/config/permission/rule.ts"
 import { toRuleset, toRulesetV2 } from "#server/config/permission/to-ruleset.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { AgentDraft } from "#server/config/v2/agent.ts"
@@ -99,13 +99,18 @@ const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: Pe
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
-  rules.map((rule) => ({ ...rule, action: permissionOf(rule), resource: expandHome(rule.resource) }))
+  rules.flatMap((rule) =>
+    permissionNames(rule.action, rule.effect).map((action) => ({
+      ...rule,
+      action: permissionOf(action),
+      resource: expandHome(rule.resource)
+    }))
+  )
 
 /** The tools "shell", "write" and "apply_patch" ask for permissions with other names. */
-function permissionOf({ action, effect }: PermissionRulesetV2[number]) {
-  const name = permissionName(action, effect)
-  const tool = findAgentTool(builtInToolName(name) ?? name)
-  return tool?.changesFiles ? (tool.permission ?? name) : name
+function permissionOf(action: string) {
+  const tool = findAgentTool(builtInToolName(action) ?? action)
+  return tool?.changesFiles ? (tool.permission ?? action) : action
 }
 
 /** Doesn't expand "~ann" or "$HOMEPAGE". */

@@ -36,3 +36,15 @@ export function removeRelativeFolders(environment = process.env, platform = proc
     environment[name] = folders || (name === "PATH" && !isWindows ? "/usr/bin:/bin" : "")
   }
 }
+
+/**
+ * Returns the search path up to the active Python environment, outside of Windows. Without one, it is empty: programs also
+ * inherit its variables where it is no longer active.
+ */
+export function foldersToPython({ PATH = "", VIRTUAL_ENV, CONDA_PREFIX }: NodeJS.ProcessEnv): readonly string[] {
+  const programs = [VIRTUAL_ENV, CONDA_PREFIX].flatMap((folder) => folder?.replace(/\/*$/, "/bin") ?? [])
+  const folders = PATH.split(":")
+  const end = folders.findIndex((folder) => programs.includes(folder)) + 1
+  // `npm start` puts the programs of this repository first, also its own Node.
+  return folders.slice(0, end).filter((folder) => !folder.includes("/node_modules/"))
+}

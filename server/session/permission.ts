@@ -75,7 +75,8 @@ function* make() {
     const approvedCommands = permission === "bash" ? [...approved] : []
     const outdated = yield* Effect.promise(() => findOutdated(approvedCommands, always, instance))
     for (const { approval } of outdated) approved.delete(approval)
-    const rules = evaluateCall({ permission, patterns, root, always }, ruleset, [...approved])
+    const call = { permission, patterns, root, openFolder: instance.directory, always }
+    const rules = evaluateCall(call, ruleset, [...approved])
     yield* Effect.forEach(patterns, (pattern, index) =>
       Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
     )

@@ -7,7 +7,7 @@ import { Effect } from "effect"
 import type { JsonRecord } from "#common/json.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
 import type { PermissionError } from "#server/config/permission/error.ts"
-import { isInSkillFolder, rulesFor } from "#server/config/permission/rule.ts"
+import { type FileRoot, isInSkillFolder, rulesFor } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { findLookalike } from "#server/runtime/file/lookalike.ts"
@@ -206,6 +206,12 @@ export const resolveLocalLinks = (project: ProjectFolders, path: string) =>
  */
 export const folderByName = (path: string) =>
   extname(path) === "" || hostOf(dirname(path)) === undefined ? path : dirname(path)
+
+/** For rules about files. */
+export const fileRoot = (project: ProjectFolders): FileRoot => ({
+  root: projectRoot(project),
+  openFolder: project.directory
+})
 
 /** The file's name in titles and permission patterns: relative to the project, or absolute if it is outside. */
 export function projectPath(instance: ProjectFolders, path: string) {

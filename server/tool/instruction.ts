@@ -18,7 +18,7 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, projectRoot } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { ruleNames } from "#server/tool/external-directory.ts"
+import { fileRoot, ruleNames } from "#server/tool/external-directory.ts"
 
 export interface InstructionFile {
   readonly path: string
@@ -134,7 +134,7 @@ const mayReadUnasked = Effect.fnUntraced(function* (path: string, rules: Permiss
   const root = projectRoot(instance)
   if (!contains(root, path)) return true
   const rulesForSome = rules.filter(({ pattern, action }) => pattern !== "*" || action === "allow")
-  const isAllowed = (name: string) => evaluateFile("read", name, root, rulesForSome).action === "allow"
+  const isAllowed = (name: string) => evaluateFile("read", name, fileRoot(instance), rulesForSome).action === "allow"
   return (yield* isReadableIn(root, path)) && (yield* ruleNames(instance, path)).every(isAllowed)
 })
 

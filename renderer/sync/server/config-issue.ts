@@ -18,6 +18,8 @@ export function formatConfigIssue({ path = [], message, line }: ConfigIssue, t: 
 function translateMessage(message: string, t: Translator["t"]) {
   const text = MESSAGE_TEXTS[message]
   if (text) return t(text)
+  const meant = /^It is written "(.+)"$/.exec(message)?.[1]
+  if (meant) return t("error.config.writtenAs", { name: meant })
   const expected = /^Expected (.+)$/.exec(message)?.[1]
   if (!expected) return message
   const [, orEqual, minimum] = /^a value greater than (or equal to )?(\d+)$/.exec(expected) ?? []

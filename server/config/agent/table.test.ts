@@ -98,7 +98,7 @@ it("only the plan agent may edit plan files", () => {
   const surroundings = { hasPlanFiles: true }
   const decide = (config: ConfigInfo, name: string, permission: string, path: string) => {
     const rules = agentsOf(config, surroundings).find((agent) => agent.name === name)!.permission
-    return evaluateFile(permission, path, "/论文", rules).action
+    return evaluateFile(permission, path, { root: "/论文" }, rules).action
   }
   assert.strictEqual(decide({}, "plan", "edit", ".kestrune/plans/1.md"), "allow")
   assert.strictEqual(decide({}, "plan", "edit", "thesis.md"), "deny")

@@ -7,6 +7,7 @@ import type { McpConfig } from "#common/records/config/server.ts"
 import { shareModeOf } from "#server/config/config.ts"
 import { lowererOf, snakeCase } from "#server/config/location/provider-options.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
+import { actionsByPattern } from "#server/config/permission/rule.ts"
 
 /** The name of each setting in the second generation. Without one, it has no effect in the second runtime. */
 const newNames: { readonly [Name in keyof Required<ConfigInfo>]: keyof ConfigInfoV2 | undefined } = {
@@ -92,11 +93,7 @@ const toPermissions = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools"
       effect: on ? "allow" : "deny"
     })),
     ...Object.entries(permission).flatMap(([action, rule]) =>
-      Object.entries(typeof rule === "string" ? { "*": rule } : rule).map(([resource, effect]) => ({
-        action,
-        resource,
-        effect
-      }))
+      actionsByPattern(rule).map(([resource, effect]) => ({ action, resource, effect }))
     )
   ])
 

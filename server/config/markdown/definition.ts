@@ -10,6 +10,7 @@ import { ConfigInvalidError, type DefinitionError } from "#server/config/error.t
 import { OmitNativeRules, refusedPermissionsError } from "#server/config/lowering/lower.ts"
 import { convertAgentSettings, convertCommandSettings } from "#server/config/markdown/foreign-settings.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { misspeltInAgent } from "#server/config/text/misspelt.ts"
 import { readSettingsText } from "#server/config/text/settings-text.ts"
 import { validateSettings } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -115,8 +116,13 @@ const loadDefinitions = Effect.fnUntraced(function* <Entry>(
     const { data, content } = file.success
     const name = String(data["name"] ?? nameOfFile)
     const entry = yield* Effect.result(toEntry({ path, settings: { ...data, name }, body: content.trim() }))
-    if (Result.isSuccess(entry)) entries.set(name, entry.success)
-    else yield* leaveOut(path, entry.failure, isNeeded(name, data))
+    if (Result.isFailure(entry)) {
+      yield* leaveOut(path, entry.failure, isNeeded(name, data))
+      continue
+    }
+    entries.set(name, entry.success)
+    const issues = misspeltInAgent(data)
+    if (issues.length > 0) leftOut.push(new ConfigInvalidError({ path, issues }))
   }
   return { entries: Record.fromEntries(entries), leftOut }
 })

@@ -47,13 +47,19 @@ it("an absolute path and a relative one can mean the same file", () => {
   const root = resolve("/lab")
   const own = fromConfig({ read: { "*": "allow", [join(root, "论文/密/*")]: "deny" } })
   const rules = limitRules([...own, ...fromConfig({ read: { "论文/*": "ask" } })], own)
-  const decide = (name: string) => evaluateFile("read", name, root, rules).action
+  const decide = (name: string) => evaluateFile("read", name, { root }, rules).action
   assert.deepStrictEqual(["论文/a.md", "论文/密/a.md", "a.md"].map(decide), ["ask", "deny", "allow"])
+})
+
+it("a permission for some files lifts no denial for their folder", () => {
+  const own = fromConfig({ "*": "allow", Edit: { "./raw/": "deny" } })
+  const rules = limitRules([...own, ...fromConfig({ edit: { "raw/2024/*": "allow" } })], own)
+  assert.strictEqual(evaluateFile("edit", "raw/2024/a.csv", { root: resolve("/lab") }, rules).action, "deny")
 })
 
 it("a permission for some files doesn't lift the question for those with keys", () => {
   const rules = limitRules(fromConfig({ read: { "id_*": "allow", "credentials.json": "allow" } }), defaultRules)
-  const decide = (name: string) => evaluateFile("read", name, resolve("/lab"), rules).action
+  const decide = (name: string) => evaluateFile("read", name, { root: resolve("/lab") }, rules).action
   assert.deepStrictEqual(["id_rsa", "credentials.json", "id_list.csv"].map(decide), ["ask", "ask", "allow"])
 })
 

@@ -1,7 +1,7 @@
 // Builds the process that runs a command in a shell.
 
 import { ChildProcess } from "effect/process"
-import { searchPathOnlyEnvironment } from "#common/node/search-path.ts"
+import { foldersToPython, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface ShellContext {
@@ -19,7 +19,10 @@ export function shellCommand(shell: string, line: string, context: ShellContext,
   const env = asUser ? context.env : { ...context.env, CDPATH: "", PWD: cwd, OLDPWD: cwd }
   const options = { cwd, env, stdin: "ignore" } as const
   const argumentsFor = asUser ? Shell.args : Shell.plainArgs
-  if (platform !== "win32") return ChildProcess.make(shell, argumentsFor(shell, line, cwd), options)
+  if (platform !== "win32") {
+    const code = asUser && Shell.posix(shell) ? withActivePython(line, env) : line
+    return ChildProcess.make(shell, argumentsFor(shell, code, cwd), options)
+  }
   // cmd.exe has its own quoting rules, which Node follows only with the option `shell`.
   if (Shell.toKind(shell) === "cmd") {
     // Windows searches the current folder first, so a file named "ls" in the project could be run in place of the
@@ -33,6 +36,12 @@ export function shellCommand(shell: string, line: string, context: ShellContext,
   // Git Bash loses backslashes when it parses its arguments, so the command is passed in a variable.
   const args = argumentsFor(shell, `eval "unset ${commandVariable}; $${commandVariable}"`, cwd.replaceAll("\\", "/"))
   return ChildProcess.make(shell, args, { ...options, env: { LANG: "C.UTF-8", ...env, [commandVariable]: line } })
+}
+
+/** The user's start files may put the programs of the system, or of conda's base environment, before it. */
+function withActivePython(line: string, env: NodeJS.ProcessEnv) {
+  const first = foldersToPython(env).join(":")
+  return first === "" ? line : `PATH='${first.replaceAll("'", `'\\''`)}':"$PATH"\n${line}`
 }
 
 const commandVariable = "KESTRUNE_COMMAND_LINE"

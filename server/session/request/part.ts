@@ -6,11 +6,12 @@ import { decodeAnyEncoding } from "#common/encoding/encoding.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { FileRequest, Part, RequestPart } from "#common/records/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
-import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
+import { evaluatePattern } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { isPdf, PDF_MIME } from "#server/runtime/file/media-type.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { decodeDataUrl, documentFormat, isText, makeTextSaver, nameOf } from "#server/session/request/attached-text.ts"
 import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { isTable, MAX_TABLE_BYTES } from "#server/tool/read/file-lines.ts"
@@ -129,14 +130,13 @@ const withFallback = <E>(parts: Effect.Effect<Parts, E>, fallback: (reason: stri
     Cause.hasInterruptsOnly(cause) ? Effect.interrupt : fallback(errorMessage(Cause.squash(cause)))
   )
 
-function requireAllowed({ permission, patterns, root }: ToolAsk, { rules }: Reader) {
-  const refusals = patterns
-    .map((name) =>
-      root === undefined ? evaluate(permission, name, rules) : evaluateFile(permission, name, root, rules)
-    )
+const requireAllowed = Effect.fnUntraced(function* (request: ToolAsk, { rules }: Reader) {
+  const { directory: openFolder } = yield* currentInstance
+  const refusals = request.patterns
+    .map((pattern) => evaluatePattern({ ...request, openFolder }, pattern, rules))
     .filter(({ action }) => action !== "allow")
-  return refusals.length === 0 ? Effect.void : Effect.fail(new PermissionDeniedError({ ruleset: refusals }))
-}
+  if (refusals.length > 0) yield* new PermissionDeniedError({ ruleset: refusals })
+})
 
 const subagentInstruction = (agent: string) =>
   `The user wants the agent "${agent}" for this. Write a prompt for it from the message above and its context, and call the task tool with subagent_type "${agent}".`

@@ -22,7 +22,7 @@ it.each([
   [{ "*": "deny", "章/*": "allow" }, "章/a.tex", "allow"],
   [{ "*": "allow", "*draft*": "deny" }, "a.tex", "allow"]
 ] as const)("with the rules %j, editing %s is: %s", (edit, name, action) => {
-  assert.strictEqual(evaluateFile("edit", name, root, fromConfig({ edit })).action, action)
+  assert.strictEqual(evaluateFile("edit", name, { root }, fromConfig({ edit })).action, action)
 })
 
 it.live("tools answer the same whatever a denied file contains, and whether or not it exists", () =>

@@ -272,6 +272,35 @@ describe("a rule that denies a command also denies it", () => {
     "ls ${x#$(rm a)}"
   ])("in bash: %j", async (line) => assert.isTrue(await isDenied(line, "bash", "rm *")))
 
+  it.each<[line: string, rule?: string]>([
+    ["git -C src --no-pager -c a=b push origin"],
+    ["git  push"],
+    ["git \\\n push"],
+    ["git 'push' a"],
+    ["env A=1 git -C src pu\\sh"],
+    ["/usr/bin/git --git-dir=.git push"],
+    ["git.exe -C src push"],
+    ["sh -c 'git -C src push'"],
+    ["ls | xargs -n1 git -C src push"],
+    ["git -c alias.x=push x"],
+    ["git -c 'alias.x=!git -C src push' x a"],
+    ["git $x"],
+    ["echo ${x:-`git -C src push`}"],
+    ["npm --silent --prefix src publish", "npm publish *"],
+    ["cat  src/a.tex", "cat src/*"],
+    ["cat 'src/a.tex'", "cat src/*"]
+  ])("however it is written: %j", async (line, rule = "git push *") =>
+    assert.isTrue(await isDenied(line, "bash", rule))
+  )
+
+  it.each([
+    "git -C push status",
+    "git commit -m 'git push'",
+    "git commit -m \"$(cat <<'E'\nThen git push\nE\n)\"",
+    "git log push",
+    "echo git push"
+  ])("but not %j", async (line) => assert.isFalse(await isDenied(line, "bash", "git push *")))
+
   it.each([
     "ls a \\\n  b # 注释 (rm a)",
     "ls 'my notes; rm a'",
@@ -482,4 +511,44 @@ it("finds commands for cmd.exe and PowerShell in a bash line", async () => {
   const { patterns } = await scan("cmd //c 'del a' && git.exe push; powershell -nop -enc cgBtACAAeAA=")
   const windows = ["powershell -nop -enc cgBtACAAeAA=", "rm x"]
   assert.sameMembers([...patterns], ["cmd //c 'del a'", "del a", "git.exe push", "git push", ...windows])
+})
+
+describe("a rule that denies edits in a folder also denies them to commands", () => {
+  const deniedIn = async (line: string, raw: string, shell = "bash") => {
+    const rules = fromConfig({ "*": "allow", edit: { "*": "allow", [raw]: "deny" } })
+    const { deniedEdits } = await collect(line, { cwd: directory, env, instance, shell, rules })
+    return deniedEdits
+  }
+  it.each<[line: string, shell?: string]>([
+    ["echo a > src/b.csv"],
+    ["cd src && echo a >> b.csv"],
+    ["cp -r ../other src"],
+    ["cp -t src a.tex"],
+    ["rsync -a ../other/ src/"],
+    ["mv src/a.tex b.tex"],
+    ["rm -rf ./src"],
+    ["rm -rf ."],
+    ["rm -rf *"],
+    ["sed -i.bak s/a/b/ src/a.tex"],
+    ["python3 fit.py | tee src/a.txt"],
+    ["bash -c 'rm src/a.tex'"],
+    ["Copy-Item b.csv src", "pwsh"],
+    ["del src\\a.tex", "cmd.exe"]
+  ])("%s", async (line, shell) => assert.isNotEmpty(await deniedIn(line, "src", shell)))
+
+  it.each([
+    "cp -r src copy",
+    "cat < src/a.tex > b.tex",
+    "python3 src/fit.py",
+    "cp src/a.tex .",
+    "cp -t out src/a.tex",
+    "cd src && ls; cd - && touch b",
+    "perl -Mstrict -ne print src/a.tex",
+    "sed s/a/b/ src/a.tex",
+    "rm -f *.aux",
+    'git commit -m "${x:-a}\nrm src/a.tex\n"'
+  ])("but not what only reads there: %s", async (line) => assert.isEmpty(await deniedIn(line, "src/*")))
+
+  it("unless all edits are denied: then the user is asked about commands as before", async () =>
+    assert.isEmpty(await deniedIn("echo a > src/b.csv", "*")))
 })

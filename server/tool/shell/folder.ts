@@ -92,6 +92,22 @@ export function protectedFiles(steps: readonly ShellStep[], cwd: string, instanc
   return changed.filter((path) => !isDevice(path) && needsOwnPermission(nameOf(path), { root }))
 }
 
+/** Returns the files that a command changes, as far as the line shows it. Of "cp a b", that is only "b". */
+export function changedPaths(command: ShellCommand): readonly string[] {
+  const { words, files, inputFiles = [] } = command
+  const output = files.filter((file) => !inputFiles.includes(file)).flatMap(pathOf)
+  if (isReader(command)) return output
+  const program = bareName(words[0]?.value ?? "").toLowerCase()
+  const hasOption = (option: RegExp) => words.some(({ value }) => option.test(value))
+  const isInPlace = /^(sed|perl)$/.test(program) && hasOption(/^-([Ealnprsuwz0]*i|-in-place)/)
+  const takesFiles = isInPlace || /^(install|rsync)$/.test(program)
+  const paths = takesFiles ? words.slice(1).flatMap(pathOf) : pathsOf({ ...command, files: [] })
+  if (!copiers.has(program)) return [...output, ...paths]
+  return [...output, ...(hasOption(/^-t$/) ? paths.slice(0, 1) : paths.slice(1).slice(-1))]
+}
+
+const copiers = new Set(["copy", "copy-item", "cp", "cpi", "install", "ln", "rsync", "xcopy"])
+
 const isReader = ({ words }: ShellCommand) => READERS.has(bareName(words[0]?.value ?? "").toLowerCase())
 
 /** Whether the command only changes the directory. */

@@ -52,21 +52,37 @@ function clearsEnvironment({ prefix, text, words }: ShellCommand) {
 
 const valuesOf = (words: ShellCommand["words"]) => words.map(({ value }) => value)
 
-function gitCallsIn({ words, isGuess }: ShellCommand): readonly GitCall[] {
+function gitCallsIn(command: ShellCommand): readonly GitCall[] {
+  const call = findGitCall(command)
+  if (call === undefined) return []
+  const { command: name = "help", folders } = call
+  return [{ command: name.includes(unknownText) ? undefined : name, folders }]
+}
+
+export function findGitCall({ words, isGuess }: Pick<ShellCommand, "words" | "isGuess">) {
   const values = valuesOf(words)
   const start = values.findIndex((value) => bareName(value).toLowerCase() === "git")
   // In a line that could not be parsed, any word may be a command.
-  if (start < 0 || (start > 0 && isGuess !== true)) return []
+  if (start < 0 || (start > 0 && isGuess !== true)) return undefined
   const args = values.slice(start + 1)
   const folders: string[] = []
+  const settings: string[] = []
   let at = 0
   for (; args[at]?.startsWith("-"); at++) {
     const [, name, value] = /^(-C|--git-dir|--work-tree)(?:=(.*))?$/s.exec(args[at]!) ?? []
     if (name !== undefined) folders.push(value ?? args[++at] ?? "")
-    else if (/^(-c|--namespace|--exec-path|--config-env|--super-prefix|--attr-source)$/.test(args[at]!)) at++
+    else if (args[at] === "-c") settings.push(args[++at] ?? "")
+    else if (/^(--namespace|--exec-path|--config-env|--super-prefix|--attr-source)$/.test(args[at]!)) at++
   }
-  const command = args[at]
-  return [{ command: command?.includes(unknownText) ? undefined : (command ?? "help"), folders }]
+  return {
+    /** Such as "status". It may contain `unknownText`. */
+    command: args[at],
+    /** The words from the command on. */
+    args: words.slice(start + 1 + at),
+    folders,
+    /** As in "-c name=value". */
+    settings
+  }
 }
 
 /** What git may run for a command line. */

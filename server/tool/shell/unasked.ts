@@ -8,7 +8,6 @@ import { isText, keepsPrograms, mayRun, runsDocumentsIn } from "#server/tool/cha
 import { bareName, type ShellCommand, type ShellGrammar } from "#server/tool/shell/command.ts"
 import { entersUnknownFolder, isDirectoryChange, maxPlaces } from "#server/tool/shell/folder.ts"
 import { fileTest, isPlainLine } from "#server/tool/shell/harmless.ts"
-import { patternsOf } from "#server/tool/shell/pattern.ts"
 import {
   editedPaths,
   findAllowed,
@@ -18,6 +17,7 @@ import {
   type View,
   viewsOf
 } from "#server/tool/shell/reading.ts"
+import { patternsUnder } from "#server/tool/shell/spelling.ts"
 
 interface Unasked {
   /** The commands that can't change anything. */
@@ -82,7 +82,8 @@ async function findUnasked(
   for (const command of commands) {
     const usages = views.get(command)
     // The user's rules also apply to harmless commands.
-    if (usages && patternsOf(command).some(({ pattern }) => hasRule("bash", pattern, reader.rules))) continue
+    if (usages && patternsUnder(reader.rules, command).some(({ pattern }) => hasRule("bash", pattern, reader.rules)))
+      continue
     const allowed = await findAllowed(command, usages ?? (await findOutput(command, lineReader)), lineReader)
     if (allowed === undefined) continue
     const changed = editedPaths(allowed)

@@ -46,8 +46,8 @@ export const assertPermission = (
 /** Makes the function with which code of both runtimes asks for permission. */
 export const askWith =
   (context: ToolContextV2, permission: PermissionV2["Service"]) =>
-  ({ permission: action, patterns: resources, always: save, metadata }: ToolAsk) =>
-    assertPermission(context, permission, { action, resources, save, metadata })
+  ({ permission: action, patterns: resources, always: save, metadata, root }: ToolAsk) =>
+    assertPermission(context, permission, { action, resources, save, metadata, ...(root !== undefined && { root }) })
 
 /**
  * Replaces any error by this message for the model, and logs the reason. A `ToolFailure` of the call itself stays as it

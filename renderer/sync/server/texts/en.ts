@@ -16,6 +16,7 @@ const texts = {
   "error.config.atLeast": "expected a number from {{minimum}}",
   "error.config.moreThan": "expected a number above {{minimum}}",
   "error.config.wrongValue": "this value can’t be used here",
+  "error.config.writtenAs": "should be “{{name}}”",
   "error.config.is.missing": "is missing",
   "error.config.is.repeated": "is there twice, and only the last one counts",
   "error.config.type.text": "text in quotation marks",

@@ -19,6 +19,7 @@ export default {
   "error.config.atLeast": "应为不小于 {{minimum}} 的数",
   "error.config.moreThan": "应为大于 {{minimum}} 的数",
   "error.config.wrongValue": "这里不能用这个值",
+  "error.config.writtenAs": "应写作“{{name}}”",
   "error.config.is.missing": "缺少这一项",
   "error.config.is.repeated": "出现了两次，只有最后一次有效",
   "error.config.type.text": "带引号的文本",

@@ -19,6 +19,7 @@ export default {
   "error.config.atLeast": "應為不小於 {{minimum}} 的數",
   "error.config.moreThan": "應為大於 {{minimum}} 的數",
   "error.config.wrongValue": "這裡不能用這個值",
+  "error.config.writtenAs": "應寫作「{{name}}」",
   "error.config.is.missing": "缺少這一項",
   "error.config.is.repeated": "出現了兩次，只有最後一次有效",
   "error.config.type.text": "帶引號的文字",

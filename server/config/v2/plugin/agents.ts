@@ -7,6 +7,7 @@ import { builtInAgents, defaultRules, serverFolderRules } from "#server/config/a
 import { ConfigV2 } from "#server/config/location/config.ts"
 import type { ConfigInfoV2 } from "#server/config/location/schema.ts"
 import { limitRules } from "#server/config/permission/limit.ts"
+import { permissionNames } from "#server/config/permission/rule.ts"
 import { toRuleset, toRulesetV2 } from "#server/config/permission/to-ruleset.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { AgentDraft } from "#server/config/v2/agent.ts"
@@ -98,7 +99,13 @@ const rulesOf = (id: string, documents: readonly ConfigInfoV2[], registered?: Pe
 ]
 
 const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
-  rules.map((rule) => ({ ...rule, action: permissionOf(rule.action), resource: expandHome(rule.resource) }))
+  rules.flatMap((rule) =>
+    permissionNames(rule.action, rule.effect).map((action) => ({
+      ...rule,
+      action: permissionOf(action),
+      resource: expandHome(rule.resource)
+    }))
+  )
 
 /** The tools "shell", "write" and "apply_patch" ask for permissions with other names. */
 function permissionOf(action: string) {

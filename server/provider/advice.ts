@@ -52,7 +52,7 @@ export function withSettingAdvice(failure: unknown, connection: Connection, hasA
   if (leadsElsewhere(failure) && hasAnswered) return temporaryError(errorText(failure), failure)
   if (fetchOverride(provider.options) !== undefined) return failure
 
-  const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unsetVariableOf("apiKey"))}. Connect it, or set "options.apiKey".`
+  const noKey = `The provider "${providerID}" has no key${unsetVariableNote(unsetVariableOf("apiKey")) || withheldKeyNote(provider)}. Connect it, or set "options.apiKey".`
   if (LoadAPIKeyError.isInstance(failure)) return new LoadAPIKeyError({ message: noKey })
   if (!APICallError.isInstance(failure)) return failure
   const advise = (message: string) => new SettingError({ providerID, message, cause: failure })
@@ -71,6 +71,12 @@ export const isAnswer = (failure: unknown) => APICallError.isInstance(failure) &
 
 const unsetVariableNote = (variable: string | undefined) =>
   variable === undefined ? "" : `: the environment variable ${variable} is not set`
+
+/** The key for the provider's own service isn't sent to another address that the user has set. */
+function withheldKeyNote({ env }: ProviderInfo) {
+  const variable = env.find((name) => isSensitiveName(name) && process.env[name])
+  return variable === undefined ? "" : ` for this address: ${variable} is sent only to its own service`
+}
 
 /** The network may not be up yet. On Windows and macOS, an unknown host looks the same. */
 const offlineFaults =

@@ -27,7 +27,7 @@ export function accessTo(
 }
 
 /** Replaces "${NAME}" with the value of the variable. Unknown placeholders stay. */
-const fillPlaceholders = (url: string, variable: (name: string) => string | undefined) =>
+export const fillPlaceholders = (url: string, variable: (name: string) => string | undefined) =>
   url.replace(/\$\{(\w+)\}/g, (placeholder, name: string) => variable(name) ?? placeholder)
 
 /** Returns the first setting that makes every request fail, and what is wrong with it. */

@@ -7,11 +7,12 @@ export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | Mode
     typeof key === "string" ? (resolveVariable(key) ?? []) : []
   )[0]
 
-/** "{env:NAME}" is resolved here, because these settings are stored as written. */
-function resolveVariable(key: string) {
-  const [, name] = /^\{env:([^}]+)\}$/.exec(key) ?? []
-  return name === undefined ? key : process.env[name] || undefined
-}
+/** Returns undefined if the key is a variable that isn't set. */
+const resolveVariable = (key: string) => (key === "" ? key : resolveVariables(key) || undefined)
+
+/** "{env:NAME}" is resolved only now, because these settings are stored as written. */
+export const resolveVariables = (text: string) =>
+  text.replace(/\{env:([^}]+)\}/g, (_, name: string) => process.env[name] ?? "")
 
 /** Whether requests can be authenticated without a sign-in. */
 export const hasOwnKey = (provider: ProviderV2) =>

@@ -1,6 +1,6 @@
 // Converts the catalogue's models to those of our own client.
 
-import { Effect, Schema, Struct } from "effect"
+import { Effect, Record, Schema, Struct } from "effect"
 import type { CredentialValue, ModelV2 } from "#common/records/v2/provider.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
@@ -9,7 +9,7 @@ import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
 import { modelFetch } from "#server/provider/model-fetch.ts"
 import { Package } from "#server/provider/package.ts"
-import { configuredKey } from "#server/provider/v2/configured-key.ts"
+import { configuredKey, resolveVariables } from "#server/provider/v2/configured-key.ts"
 
 const modelFields = { providerID: Schema.String, modelID: Schema.String }
 
@@ -77,7 +77,10 @@ function defaultsOf(model: ModelV2): FacadeSettings {
   return {
     provider: providerID,
     baseURL: api.url,
-    headers: { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
+    headers: Record.map(
+      { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
+      resolveVariables
+    ),
     http: { body: Struct.omit(request.body, connectionSettings) },
     limits: { context: limit.context, output: limit.output },
     providerOptions: {

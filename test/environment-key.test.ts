@@ -1,0 +1,72 @@
+// A key in the environment belongs to one service. A gateway that needs no key never sees it.
+
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { startServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+
+const models = { m1: { id: "m1", name: "M", limit: { context: 200_000, output: 8000 }, tool_call: true } }
+const openai = { id: "openai", name: "OpenAI", npm: "@ai-sdk/openai", env: ["OPENAI_API_KEY"], models }
+
+const start = Effect.gen(function* () {
+  const model = yield* startModel
+  const options = { baseURL: model.url }
+  const settings = {
+    model: "openai/m1",
+    provider: { openai: { options }, gateway: { npm: "@ai-sdk/openai-compatible", options, models: { m1: {} } } }
+  }
+  const catalogue = join(scratchFolder({ "catalogue.json": JSON.stringify({ openai }) }), "catalogue.json")
+  const server = yield* startServer({
+    model: model.url,
+    config: settings,
+    // The second runtime reads settings only from files.
+    files: { "kestrune.json": JSON.stringify(settings) },
+    environment: { OPENAI_API_KEY: "s3cr3t", KESTRUNE_MODELS_PATH: catalogue }
+  })
+  const sent = () => [...model.requests, ...model.titles, ...model.listRequests]
+  return {
+    model,
+    server,
+    assertNoKey: () => sent().forEach(({ headers }) => assert.notProperty(headers, "authorization"))
+  }
+})
+
+it.live("a gateway answers without a key, also through the protocol that its refusal names", () =>
+  Effect.flatMap(start, ({ model, server, assertNoKey }) =>
+    Effect.promise(async () => {
+      const ask = async (providerID: string) =>
+        textOf(
+          await server.request("POST", `/session/${(await server.session()).id}/message`, {
+            model: { providerID, modelID: "m1" },
+            parts: [{ type: "text", text: "在吗" }]
+          })
+        )
+      model.say({ status: 400, body: { error: { message: "Tools are not supported. Use /v1/responses." } } }, "在")
+      assert.strictEqual(await ask("gateway"), "在")
+      assert.deepStrictEqual(
+        model.requests.map(({ url }) => url),
+        ["/v1/chat/completions", "/v1/responses"]
+      )
+      model.say("也在")
+      assert.strictEqual(await ask("openai"), "也在")
+      assertNoKey()
+    })
+  )
+)
+
+it.live("the second runtime sends no key to a gateway either", () =>
+  Effect.flatMap(start, ({ model, server, assertNoKey }) =>
+    Effect.gen(function* () {
+      yield* Effect.promise(async () => {
+        const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
+        const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+        await server.request("POST", `/api/session/${data.id}/prompt`, { text: "在吗" })
+      })
+      assert.strictEqual((yield* model.request(0)).url, "/v1/responses")
+      assertNoKey()
+    })
+  )
+)

@@ -122,6 +122,9 @@ const services: Readonly<Record<string, readonly Refusal[]>> = {
     [429, error("Your account org-1 request reached organization max RPM: 3"), "limit", "repeat"],
     [429, error("Your account org-1 request reached organization TPD rate limit, limit: 1500000"), "balance"]
   ],
+  SiliconFlow: [
+    [403, { code: 30_011, message: "Only the paid balance can be used for this model. Please recharge" }, "balance"]
+  ],
   MiniMax: [
     [400, error("invalid params, context window exceeds limit (2013)"), "overflow"],
     [429, error("insufficient balance (1008)"), "balance"]

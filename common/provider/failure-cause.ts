@@ -60,7 +60,7 @@ const signsOfServer: readonly Sign[] = [
 
 /** A limit of requests at once or per minute also has a "额度", but is free again after a moment. */
 const usedUpAccount =
-  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance is (too low|insufficient)|arrearage|in arrears|overdue (balance|payment)|free (tier|quota) .{0,40}exhausted|quota for free trial|TokenStatusExhausted|set inference limit|budget has been exceeded!|usage limit reached for \d+ hour|monthly limit exhausted|specified api usage limits|(package|subscription) has expired|小时 ?的使用上限|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
+  /insufficient.?(user.?)?(quota|balance|credits)|exceeded_current_quota|quota is not enough|(credit|account) balance is (too low|insufficient)|only the paid balance|arrearage|in arrears|overdue (balance|payment)|free (tier|quota) .{0,40}exhausted|quota for free trial|TokenStatusExhausted|set inference limit|budget has been exceeded!|usage limit reached for \d+ hour|monthly limit exhausted|specified api usage limits|(package|subscription) has expired|小时 ?的使用上限|欠费|欠費|预扣费额度失败|(?<!并发|分钟)(余额|餘額|额度|額度)(已经?|已經)?(不足|用[完尽盡光]|耗[尽盡])/i
 /** A limit per day, or of zero for models that aren't free. Some are renewed little by little, within minutes. */
 const usedUpDay =
   /PerDay|free-models-per-day|limit per day'|daily request limit reached|free_tier\w+, limit: 0(?![.\d])|\b[RT]PD\b(?!.{0,160}again in (\dm)?[\d.]+m?s\b)|[今每][日天][\p{L}\d]{0,16}上限(?! ?[\d:：])/iu

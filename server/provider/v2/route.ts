@@ -1,6 +1,6 @@
 // Converts the catalogue's models to those of our own client.
 
-import { Effect, Record, Schema, Struct } from "effect"
+import { Effect, Predicate, Record, Schema, Struct } from "effect"
 import type { CredentialValue, ModelV2 } from "#common/records/v2/provider.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
@@ -74,13 +74,11 @@ export const fetchFor = (model: ModelV2) => modelFetch(settingsOf(model))
 function defaultsOf(model: ModelV2): FacadeSettings {
   const { providerID, api, request, limit } = model
   const { headers, includeUsage } = settingsOf(model)
+  const allHeaders = { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers }
   return {
     provider: providerID,
     baseURL: api.url,
-    headers: Record.map(
-      { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
-      resolveVariables
-    ),
+    headers: Record.filter(Record.map(allHeaders, resolveVariables), Predicate.isNotUndefined),
     http: { body: Struct.omit(request.body, connectionSettings) },
     limits: { context: limit.context, output: limit.output },
     providerOptions: {

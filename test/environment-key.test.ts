@@ -3,6 +3,7 @@
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import type { Session } from "#common/records/session.ts"
 import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startServer, textOf } from "#test/server.ts"
@@ -53,6 +54,11 @@ it.live("a gateway answers without a key, also through the protocol that its ref
       model.say("也在")
       assert.strictEqual(await ask("openai"), "也在")
       assertNoKey()
+
+      model.say({ status: 401 })
+      await ask("openai")
+      const messages = await server.messages((await server.request<Session[]>("GET", "/session"))[0]!)
+      assert.include(JSON.stringify(messages), "OPENAI_API_KEY is sent only to its own service")
     })
   )
 )
@@ -69,4 +75,19 @@ it.live("the second runtime sends no key to a gateway either", () =>
       assertNoKey()
     })
   )
+)
+
+it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
+  "the key of a relay goes to the address beside it in the environment, with %j",
+  (flags) =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const catalogue = join(scratchFolder({ "catalogue.json": JSON.stringify({ openai }) }), "catalogue.json")
+      const environment = { OPENAI_API_KEY: "s3cr3t", OPENAI_BASE_URL: model.url, KESTRUNE_MODELS_PATH: catalogue }
+      const config = { model: "openai/m1" }
+      const server = yield* startServer({ model: model.url, config, environment: { ...environment, ...flags } })
+      model.say("在")
+      assert.strictEqual(textOf(yield* Effect.promise(async () => server.prompt(await server.session(), "在吗"))), "在")
+      assert.strictEqual(model.requests[0]!.headers.authorization, "Bearer s3cr3t")
+    })
 )

@@ -8,7 +8,7 @@ import { openAI } from "#server/llm/facade/openai.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
 import { modelFetch } from "#server/provider/model-fetch.ts"
-import { Package } from "#server/provider/package.ts"
+import { addressInEnvironment, Package } from "#server/provider/package.ts"
 import { configuredKey, resolveVariables } from "#server/provider/v2/configured-key.ts"
 
 const modelFields = { providerID: Schema.String, modelID: Schema.String }
@@ -77,7 +77,7 @@ function defaultsOf(model: ModelV2): FacadeSettings {
   const allHeaders = { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers }
   return {
     provider: providerID,
-    baseURL: api.url,
+    baseURL: api.url ?? (api.type === "aisdk" ? addressInEnvironment(api.package) : undefined),
     headers: Record.filter(Record.map(allHeaders, resolveVariables), Predicate.isNotUndefined),
     http: { body: Struct.omit(request.body, connectionSettings) },
     limits: { context: limit.context, output: limit.output },

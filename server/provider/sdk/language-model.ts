@@ -11,7 +11,7 @@ import { modelFetch } from "#server/provider/model-fetch.ts"
 import { hasTrait, isKnownPackage, packageOf } from "#server/provider/package.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 import { attempt, loadPackageFactory } from "#server/provider/sdk/factory.ts"
-import { withoutFoundKey, withoutNoKey } from "#server/provider/sdk/missing-key.ts"
+import { withKeyPlaceholder, withoutKeyPlaceholder } from "#server/provider/sdk/key-placeholder.ts"
 import { byEndpoint, type SDK } from "#server/provider/sdk/sdk.ts"
 import { asV4Model } from "#server/provider/sdk/v3-model.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
@@ -39,7 +39,7 @@ export function languageModelFactory(npm: Npm["Service"], namedPackages: Readonl
     if (known !== undefined) return known
     const create = yield* loadPackageFactory(npm, namedPackages, model.api.npm)
     const sdk = yield* attempt(async () =>
-      create({ ...options, fetch: withoutNoKey(withStandardEvents(modelFetch(options))) } as never)
+      create({ ...options, fetch: withoutKeyPlaceholder(withStandardEvents(modelFetch(options))) } as never)
     )
     clients.set(key, sdk)
     return sdk
@@ -71,5 +71,5 @@ function optionsOf({ provider, model, access, findings }: Target): JsonRecord {
     ...(typeof provider.options["apiKey"] === "function" && { apiKey: provider.options["apiKey"] }),
     ...access
   }
-  return withoutFoundKey(model.api.npm, findings?.optionsFor?.(options, model) ?? options)
+  return withKeyPlaceholder(model.api.npm, findings?.optionsFor?.(options, model) ?? options)
 }

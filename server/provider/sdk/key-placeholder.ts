@@ -5,11 +5,11 @@ import { optionalText, recordOf } from "#common/json.ts"
 import { isAuthorizationHeader } from "#common/provider/provider-address.ts"
 import { isOwnAddress, packageOf } from "#server/provider/package.ts"
 
-/** Takes the place of a missing key, so that the package doesn't look for one. It is removed from each request. */
-const noKey = "<no key>"
+/** With any key, the package looks for no other. This one is removed from each request. */
+const placeholder = "<no key>"
 
-/** Returns the settings for a package, with which it finds no key that is meant for another address. */
-export function withoutFoundKey(npm: string, settings: Readonly<Record<string, unknown>>): Record<string, unknown> {
+/** Returns the settings with a placeholder if the package would send a key that it finds to the wrong address. */
+export function withKeyPlaceholder(npm: string, settings: Readonly<Record<string, unknown>>): Record<string, unknown> {
   const { apiKey } = settings
   if (isOwnAddress(npm, optionalText(settings["baseURL"]))) {
     const hasKeyInHeader = Object.keys(recordOf(settings["headers"])).some(isAuthorizationHeader)
@@ -18,14 +18,14 @@ export function withoutFoundKey(npm: string, settings: Readonly<Record<string, u
   }
   const { credentials = [] } = packageOf({ api: { id: "", url: "", npm } })
   if (credentials.some((name) => settings[name] !== undefined)) return { ...settings, apiKey: apiKey ?? "" }
-  const key = apiKey || noKey
+  const key = apiKey || placeholder
   // Claude on Vertex AI takes no key, but a function that fetches a token.
   return { ...settings, apiKey: key, generateAuthToken: async () => key }
 }
 
-export const withoutNoKey =
+export const withoutKeyPlaceholder =
   (send: typeof fetch): typeof fetch =>
   (input, init) => {
-    const headers = [...new Headers(init?.headers)].filter(([, value]) => !value.includes(noKey))
+    const headers = [...new Headers(init?.headers)].filter(([, value]) => !value.includes(placeholder))
     return send(input, { ...init, headers: Object.fromEntries(headers) })
   }

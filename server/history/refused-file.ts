@@ -5,7 +5,7 @@ import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { isByteLimit } from "#server/llm/context-overflow.ts"
-import { mimeToModality } from "#server/provider/message.ts"
+import { mimeToModality } from "#server/provider/request/message.ts"
 
 export interface Model {
   readonly providerID: string

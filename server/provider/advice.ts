@@ -9,7 +9,7 @@ import { leadsElsewhere, temporaryError } from "#server/llm/call-error.ts"
 import { errorText } from "#server/llm/error.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { SettingError } from "#server/provider/error.ts"
-import { fetchOverride } from "#server/provider/http.ts"
+import { fetchOverride } from "#server/provider/request/http.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
 /** The provider and credentials that a model call uses. */

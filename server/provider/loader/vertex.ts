@@ -4,9 +4,9 @@ import { Effect } from "effect"
 import { type JsonRecord, optionalText } from "#common/json.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
-import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"
 import { isOwnAddress, isServedBy, Package } from "#server/provider/package.ts"
+import { fetchOverride } from "#server/provider/request/http.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const vertex: Loader = ({ options, environment }) => {

@@ -12,8 +12,8 @@ import {
   fromCataloxModel,
   fromCataloxProvider
 } from "#server/provider/catalox/record.ts"
+import type { ListedModel } from "#server/provider/list/listed.ts"
 import { canReadImages, hasReasoningEffort, isKnownToReadPDFs } from "#server/provider/model/family.ts"
-import type { ListedModel } from "#server/provider/model/listed.ts"
 import { Package } from "#server/provider/package.ts"
 import { withConfiguredVariants } from "#server/provider/variant/variant.ts"
 

@@ -7,8 +7,8 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
-import { modelFetch } from "#server/provider/model-fetch.ts"
 import { addressInEnvironment, Package } from "#server/provider/package.ts"
+import { modelFetch } from "#server/provider/request/model-fetch.ts"
 import { configuredKey, resolveVariables } from "#server/provider/v2/configured-key.ts"
 
 const modelFields = { providerID: Schema.String, modelID: Schema.String }

@@ -77,17 +77,22 @@ it.live("the second runtime sends no key to a gateway either", () =>
   )
 )
 
-it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
-  "the key of a relay goes to the address beside it in the environment, with %j",
-  (flags) =>
-    Effect.gen(function* () {
-      const model = yield* startModel
-      const catalogue = join(scratchFolder({ "catalogue.json": JSON.stringify({ openai }) }), "catalogue.json")
-      const environment = { OPENAI_API_KEY: "s3cr3t", OPENAI_BASE_URL: model.url, KESTRUNE_MODELS_PATH: catalogue }
-      const config = { model: "openai/m1" }
-      const server = yield* startServer({ model: model.url, config, environment: { ...environment, ...flags } })
-      model.say("在")
-      assert.strictEqual(textOf(yield* Effect.promise(async () => server.prompt(await server.session(), "在吗"))), "在")
-      assert.strictEqual(model.requests[0]!.headers.authorization, "Bearer s3cr3t")
-    })
+it.live.each([
+  ["by default", {}, false],
+  ["through our own client", { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }, false],
+  ["if the settings name it too", {}, true]
+] as const)("the key of a relay goes to the address beside it in the environment: %s", ([, flags, isInSettings]) =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const catalogue = join(scratchFolder({ "catalogue.json": JSON.stringify({ openai }) }), "catalogue.json")
+    const environment = { OPENAI_API_KEY: "s3cr3t", OPENAI_BASE_URL: model.url, KESTRUNE_MODELS_PATH: catalogue }
+    const config = {
+      model: "openai/m1",
+      ...(isInSettings && { provider: { openai: { options: { baseURL: model.url } } } })
+    }
+    const server = yield* startServer({ model: model.url, config, environment: { ...environment, ...flags } })
+    model.say("在")
+    assert.strictEqual(textOf(yield* Effect.promise(async () => server.prompt(await server.session(), "在吗"))), "在")
+    assert.strictEqual(model.requests[0]!.headers.authorization, "Bearer s3cr3t")
+  })
 )

@@ -81,7 +81,7 @@ const isPicture = (mime: string) => mime.startsWith("image/")
 
 const googleHost = /\.googleapis\.com$/
 /** Not all of Amazon's: anybody can rent a server whose name ends in "amazonaws.com". */
-const bedrockHost = /(^|\.)bedrock-(runtime|mantle)(-fips)?\.[^.]+\.(vpce\.)?(amazonaws\.com|api\.aws)$/
+const bedrockHost = /(^|\.)bedrock-(runtime|mantle)(-fips)?\.[^.]+\.(vpce\.)?(amazonaws\.com(\.cn)?|api\.aws)$/
 const awsCredentials = ["credentialProvider", "accessKeyId"]
 
 const rows = {
@@ -107,7 +107,7 @@ const rows = {
   azure: {
     npm: "@ai-sdk/azure",
     load: async () => (await import("@ai-sdk/azure")).createAzure,
-    host: /\.(openai|services\.ai|cognitiveservices)\.azure\.(com|us)$/,
+    host: /\.(openai|services\.ai|cognitiveservices)\.azure\.(com|us|cn)$/,
     credentials: ["tokenProvider"],
     key: "azure",
     protocol: "responses",
@@ -332,9 +332,16 @@ type Served = Pick<ProviderModel, "api">
 /** Packages that the user configures are not in the table, so only their name is known. */
 export const packageOf = ({ api: { npm } }: Served): PackageRow => packagesByName.get(npm) ?? { npm }
 
-/** Whether the service for which the package was made is at the address. Without one, the package uses its service's. */
-export const isOwnAddress = (npm: string, address: string | undefined) =>
-  !address || packagesByName.get(npm)?.host?.test(URL.parse(address)?.hostname ?? "") === true
+/**
+ * Whether the keys of the environment may be sent to the address: that of the service for which the package was made, or
+ * the one beside the key in the environment. Without an address, the package uses one of these.
+ */
+export function isOwnAddress(npm: string, address: string | undefined) {
+  if (!address) return true
+  const { host, hostname = "" } = URL.parse(address) ?? {}
+  const isOfService = packagesByName.get(npm)?.host?.test(hostname) === true
+  return isOfService || (host !== undefined && host === URL.parse(addressInEnvironment(npm) ?? "")?.host)
+}
 
 /** Packages use this address if they get no other. Our own client has to do the same. */
 export const addressInEnvironment = (npm: string) =>

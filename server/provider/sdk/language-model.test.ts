@@ -162,6 +162,7 @@ it.each([
   ["openai", "https://api.openai.com.relay.test/v1", false],
   ["openai", "https://relay.test/api.openai.com/v1", false],
   ["azure", "https://lab.openai.azure.com/openai", true],
+  ["azure", "https://lab.openai.azure.cn/openai", true],
   ["azure", "https://lab.eastus.cloudapp.azure.com/openai", false],
   ["vertex", "https://europe-west1-aiplatform.googleapis.com/v1", true],
   ["bedrock", "https://vpce-1.bedrock-runtime.eu-west-1.vpce.amazonaws.com", true],

@@ -24,7 +24,7 @@ export function mayUseEnvironmentKeys(
   providerID: string,
   { npm, env, addresses }: Configured
 ) {
-  if (env !== undefined) return true
+  if (env !== undefined && env.length > 0) return true
   const fill = (url: unknown) => fillPlaceholders(`${url}`, (name) => environment[name])
   // There may be no catalogue.
   const known: Service = feed[providerID] ?? { npm }

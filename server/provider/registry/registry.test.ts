@@ -253,12 +253,14 @@ it.each([
 })
 
 it("signs requests with the computer's AWS account only for Amazon", () => {
-  const optionsAt = (baseURL: string) => {
-    const config = { provider: { "amazon-bedrock": { options: { baseURL } } } }
+  const optionsAt = (baseURL: string, env?: string[]) => {
+    const config = { provider: { "amazon-bedrock": { options: { baseURL }, ...(env && { env }) } } }
     return usable({ config, environment: { AWS_PROFILE: "lab", AWS_ACCESS_KEY_ID: "AKIA" } })["amazon-bedrock"]!.options
   }
   assert.property(optionsAt("https://bedrock-runtime.eu-west-1.amazonaws.com"), "credentialProvider")
   assert.notProperty(optionsAt("https://gateway.test"), "credentialProvider")
+  // The window saves an empty list to keep the catalogue's variables from a provider.
+  assert.notProperty(optionsAt("https://gateway.test", []), "credentialProvider")
 })
 
 it.each(["amazon-bedrock", "cloudflare-workers-ai", "gitlab"])(

@@ -179,6 +179,11 @@ function Remedy(props: FailedTurn & { cause: FailureCause }) {
 
   return (
     <Switch>
+      <Match when={remedies[props.cause] === "key"}>
+        <Button size="compact" onClick={() => void dialogs.enterKey(props.turn.user.model.providerID)}>
+          {t("ui.failure.action.key")}
+        </Button>
+      </Match>
       <Match when={remedies[props.cause] === "provider"}>
         <Button size="compact" onClick={() => void openProviderSettings()}>
           {t("ui.failure.action.provider")}

@@ -28,6 +28,7 @@ test.each([
   [0, "The provider's address leads to a web page. Check its baseURL.", "webPage"],
   [0, '"options.baseURL" of the provider "a" is no address.', "address"],
   [0, '"options.apiKey" of the provider "a" holds characters that a header can\'t hold.', "key"],
+  [401, '未提供令牌\nThe provider "a" has no key. Connect it, or set "options.apiKey".', "noKey"],
   [0, "The connection to the provider broke off (UND_ERR_SOCKET)", "brokenOff"],
   // Windows and macOS report this while the computer is offline.
   [0, "Cannot connect to API: getaddrinfo ENOTFOUND api.example.test", "unreachable"],

@@ -70,6 +70,18 @@ test("a wrong API key shows the provider's message, and only the newest turn has
   expect(view.rows("Error")[0]?.querySelector("button")).toBeNull()
 })
 
+test("if a provider has no key, the card leads to the field for it", async () => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  await openTimeline(server, sessionID)
+  await server.model.say({ status: 401, body: { error: { message: 'The provider "scripted" has no key.' } } })
+  await prompt(server, sessionID)
+  const action = page.getByRole("button", { name: "填写密钥" })
+  await expect.element(action, SLOW).toBeVisible()
+  await action.click()
+  await expect.element(page.getByRole("dialog").getByLabelText("API 密钥")).toBeVisible()
+})
+
 const other = { options: { baseURL: "http://127.0.0.1:9/v1" }, models: { open: { name: "开放的模型" } } }
 const refusedRegion = { status: 403, body: { error: { message: "This model is not available in your region." } } }
 const openModels = () => page.getByRole("button", { name: "更换模型" }).click()

@@ -10,7 +10,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { LLM } from "#server/llm/llm.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { fetchWithTimeouts } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/request/http.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 /**

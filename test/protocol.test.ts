@@ -22,7 +22,7 @@ import { Message } from "#server/llm/message.ts"
 import type { LLMRequest, Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { SocketTimeoutMs } from "#server/llm/transport/web-socket-executor.ts"
-import { fetchWithTimeouts } from "#server/provider/http.ts"
+import { fetchWithTimeouts } from "#server/provider/request/http.ts"
 import { retryable } from "#server/session/retry.ts"
 import { type Reply, type ReplyItem, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 

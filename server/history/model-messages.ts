@@ -12,7 +12,7 @@ import { mediaIn } from "#server/history/media.ts"
 import { refusalOf } from "#server/history/refused-file.ts"
 import { resultOf } from "#server/history/tool-result.ts"
 import { withoutRepetitions } from "#server/llm/repeated-text.ts"
-import { continuePrompt } from "#server/provider/message.ts"
+import { continuePrompt } from "#server/provider/request/message.ts"
 
 type UserParts = Exclude<UserContent, string>
 type AssistantParts = Exclude<AssistantContent, string>

@@ -35,6 +35,13 @@ export function useModelDialogs() {
       onClose
     )
 
+  const enterKey = (providerID: string) =>
+    show(import("#renderer/dialogs/provider/connect.tsx"), (loaded) => {
+      const controller = loaded.useProviderConnectController()
+      controller.select(providerID)
+      return <loaded.DialogConnectProvider controller={controller} directory={directory} />
+    })
+
   const manage = (model: ModelSelection, onClose?: () => void) =>
     show(
       general.newLayoutDesigns()
@@ -60,5 +67,5 @@ export function useModelDialogs() {
           onClose
         )
 
-  return { select, connect, manage }
+  return { select, connect, enterKey, manage }
 }

@@ -4,7 +4,7 @@ import type { SessionMessage } from "#common/records/v2/message.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { mediaIn } from "#server/history/media.ts"
 import { messagesNewToModel, type Model, modelKey, refusalText } from "#server/history/refused-file.ts"
-import { mimeToModality } from "#server/provider/message.ts"
+import { mimeToModality } from "#server/provider/request/message.ts"
 
 interface File {
   readonly uri: string

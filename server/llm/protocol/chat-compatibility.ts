@@ -160,11 +160,3 @@ const modelsThatRequireReasoning = [
  */
 export const missingReasoning = (modelID: string) =>
   modelsThatRequireReasoning.find(({ names }) => names.test(modelID))?.reasoning
-
-/**
- * Returns the limit to send for an answer of Claude 4 or later if the request has none. Its own protocol requires one, so
- * gateways set 8,192 tokens or less, including reasoning. Earlier models don't allow more. A digit before the name is that
- * of a smaller model which has learned from Claude.
- */
-export const missingAnswerLimit = (modelID: string) =>
-  /^\D*claude-(?!instant|([a-z]+-)?v?[1-3](?!\d))/i.test(modelID) ? 32_000 : undefined

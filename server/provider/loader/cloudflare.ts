@@ -3,8 +3,8 @@
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord, parseJson, withoutAbsent } from "#common/json.ts"
-import { fetchWithTimeouts } from "#server/provider/http.ts"
 import { credentialByType, firstText, type Loader, userAgent } from "#server/provider/loader/loader.ts"
+import { fetchWithTimeouts } from "#server/provider/request/http.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 
 export const workersAI: Loader = ({ options, credential, environment }) => {

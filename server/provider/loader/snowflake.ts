@@ -1,8 +1,8 @@
 // Snowflake Cortex: Chat Completions on the customer's own host, with three deviations that are corrected here.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { answerAsStream, fetchOverride } from "#server/provider/http.ts"
 import { credentialByType, firstText, type Loader } from "#server/provider/loader/loader.ts"
+import { answerAsStream, fetchOverride } from "#server/provider/request/http.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const snowflake: Loader = ({ options, source, credential, environment }) => {

@@ -119,7 +119,9 @@ it.live.each(cases)("$provider calls $model", ({ provider, npm, model, api = "",
     vi.stubGlobal("fetch", fetch)
     vi.spyOn(GoogleAuth.prototype, "getAccessToken").mockResolvedValue("ya29")
 
-    const entry = { npm: Package[npm].npm, api, options: { ...options, fetch }, models: { [model]: {} } }
+    const settings = { npm: Package[npm].npm, api, options: { ...options, fetch }, models: { [model]: {} } }
+    // At another address than the service's own, keys of the environment are used only if the user names them.
+    const entry = { ...settings, ...(api && { env: Object.keys(env) }) }
     const prompt = [{ role: "user" as const, content: [{ type: "text" as const, text: "你好" }] }]
     const failure = yield* Effect.gen(function* () {
       const providers = yield* Provider

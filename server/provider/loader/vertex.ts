@@ -1,12 +1,12 @@
 // Google Vertex AI: project and location determine the URL, and the computer's Google account provides the token.
 
 import { Effect } from "effect"
-import type { JsonRecord } from "#common/json.ts"
+import { type JsonRecord, optionalText } from "#common/json.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
-import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"
-import { isServedBy } from "#server/provider/package.ts"
+import { isOwnAddress, isServedBy, Package } from "#server/provider/package.ts"
+import { fetchOverride } from "#server/provider/request/http.ts"
 import { fetchWithoutTimeout } from "#server/runtime/fetch-without-timeout.ts"
 
 export const vertex: Loader = ({ options, environment }) => {
@@ -20,8 +20,10 @@ export const vertex: Loader = ({ options, environment }) => {
   const accessToken = googleAccount()
   const optionsFor = (options: JsonRecord, model: ProviderModel) => {
     // Google's own packages fetch the token themselves.
-    if (isServedBy(model, "compatible"))
+    if (isServedBy(model, "compatible")) {
+      if (!isOwnAddress(Package.vertex.npm, optionalText(options["baseURL"]))) return options
       return { ...options, fetch: withAccessToken(fetchOverride(options) ?? fetchWithoutTimeout, accessToken) }
+    }
     if (!isServedBy(model, "vertexAnthropic") || !isMultiRegion(location)) return options
     const baseURL = `https://${host}/v1/projects/${project}/locations/${location}/publishers/anthropic/models`
     return { baseURL, ...options }

@@ -6,11 +6,11 @@ import type { LLMClient } from "#server/llm/client.ts"
 import type { LLMEvent } from "#server/llm/event.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
-import { fetchOverride } from "#server/provider/http.ts"
-import { modelFetch } from "#server/provider/model-fetch.ts"
 import type { ModelCall } from "#server/provider/model/call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
+import { fetchOverride } from "#server/provider/request/http.ts"
+import { modelFetch } from "#server/provider/request/model-fetch.ts"
 import type { Access } from "#server/provider/sdk/access.ts"
 
 interface NativeCall extends ModelCall, NativeTarget {

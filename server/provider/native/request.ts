@@ -16,7 +16,7 @@ import { type ContentPart, Message, SystemPart } from "#server/llm/message.ts"
 import type { LLMRequest, Model } from "#server/llm/model.ts"
 import type { StringRecord } from "#server/llm/request.ts"
 import type { ProviderMetadata, ToolContent, ToolResultValue } from "#server/llm/tool-output.ts"
-import { isServedBy, Package } from "#server/provider/package.ts"
+import { addressInEnvironment, isServedBy, Package } from "#server/provider/package.ts"
 
 type Sampling = Partial<Record<"temperature" | "topP" | "topK" | "maxOutputTokens", number | undefined>>
 
@@ -61,7 +61,7 @@ function nativeModel({ model, apiKey, ...input }: NativeRequestInput): Model {
   const { providerID, api, limit } = model
   const facade = facades.get(api.npm)
   if (facade === undefined) throw new Error(`Native LLM request adapter does not support provider package ${api.npm}`)
-  const baseURL = input.baseURL || api.url || undefined
+  const baseURL = input.baseURL || api.url || addressInEnvironment(api.npm)
   if (baseURL === undefined && isServedBy(model, "azure", "compatible")) {
     throw new Error(`Native LLM request adapter needs a base URL for provider package ${api.npm}`)
   }

@@ -35,7 +35,13 @@ const feed = readFeed(
         broken: { id: "broken" }
       }
     },
-    "amazon-bedrock": { id: "amazon-bedrock", name: "B", env: ["AWS_ACCESS_KEY_ID"], models: { b: model("b") } },
+    "amazon-bedrock": {
+      id: "amazon-bedrock",
+      name: "B",
+      npm: "@ai-sdk/amazon-bedrock",
+      env: ["AWS_ACCESS_KEY_ID"],
+      models: { b: model("b") }
+    },
     two: { id: "two", name: "Two", models: { m: model("m") } },
     broken: { name: 7 }
   })
@@ -231,6 +237,30 @@ it("keeps the other options of a mode when the user sets one", () => {
 it.each([[["LAB"]], [["LAB_ACCOUNT", "LAB_KEY"]]])("finds the API key among the variables %j", (env) => {
   const environment = { LAB: "k", LAB_ACCOUNT: "me", LAB_KEY: "k" }
   assert.strictEqual(usable({ config: { provider: { lab: { env } } }, environment })["lab"]!.key, "k")
+})
+
+it.each([
+  [{ options: { baseURL: "https://one.test/beta" } }, "k-one"],
+  [{ options: { baseURL: "https://cn.one.test/v1" } }, "k-one"],
+  [{ options: { baseURL: "https://gateway.test/v1" }, env: ["ONE_API_KEY"] }, "k-one"],
+  [{ options: { baseURL: "https://gateway.test/v1" } }, undefined],
+  [{ api: "https://gateway.test/v1" }, undefined],
+  [{ models: { m: { provider: { api: "https://gateway.test/v1" } } } }, undefined]
+])("gives a provider with the settings %j the key %s of the environment", (entry, key) => {
+  const region = { id: "one-cn", name: "One (China)", env: ["ONE_API_KEY"], api: "https://cn.one.test", models: {} }
+  const sources = { feed: { ...feed, "one-cn": region }, environment: { ONE_API_KEY: "k-one" } }
+  assert.strictEqual(usable({ ...sources, config: { provider: { one: entry } } })["one"]!.key, key)
+})
+
+it("signs requests with the computer's AWS account only for Amazon", () => {
+  const optionsAt = (baseURL: string, env?: string[]) => {
+    const config = { provider: { "amazon-bedrock": { options: { baseURL }, ...(env && { env }) } } }
+    return usable({ config, environment: { AWS_PROFILE: "lab", AWS_ACCESS_KEY_ID: "AKIA" } })["amazon-bedrock"]!.options
+  }
+  assert.property(optionsAt("https://bedrock-runtime.eu-west-1.amazonaws.com"), "credentialProvider")
+  assert.notProperty(optionsAt("https://gateway.test"), "credentialProvider")
+  // The window saves an empty list to keep the catalogue's variables from a provider.
+  assert.notProperty(optionsAt("https://gateway.test", []), "credentialProvider")
 })
 
 it.each(["amazon-bedrock", "cloudflare-workers-ai", "gitlab"])(

@@ -1,6 +1,6 @@
 // Determines which providers and models can be used. Each pass reads one source, and later passes take precedence.
 
-import { Effect, Schema } from "effect"
+import { Effect, Record, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
 import type { AuthInfo } from "#common/records/auth.ts"
 import type { ConfigInfo } from "#common/records/config/config.ts"
@@ -9,11 +9,12 @@ import type { Hooks } from "#server/config/plugin/hooks.ts"
 import { mergeRecords } from "#server/llm/merge.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
 import { type Feed, fromCataloxProvider } from "#server/provider/catalox/record.ts"
+import type { ListedModel } from "#server/provider/list/listed.ts"
 import type { Findings, Variables } from "#server/provider/loader/loader.ts"
 import { loaders } from "#server/provider/loader/table.ts"
-import type { ListedModel } from "#server/provider/model/listed.ts"
 import { isKnownPackage, packageOf } from "#server/provider/package.ts"
 import { configuredProvider, packagesNamedIn } from "#server/provider/registry/configured.ts"
+import { mayUseEnvironmentKeys } from "#server/provider/registry/environment-key.ts"
 import { variants } from "#server/provider/variant/variant.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 
@@ -75,14 +76,27 @@ const fromEnvironment = syncPass((draft, sources) => {
   for (const [id, { env = [] }] of [...Object.entries(sources.feed), ...draft.providers]) {
     const names = (draft.providers.get(id)?.env ?? env).filter(isKeyVariable)
     const key = names.map((name) => sources.environment[name]).find(Boolean)
-    if (key) mergeProvider(draft, sources, id, { source: "env", key })
+    if (key && mayUseKeys(sources, id)) mergeProvider(draft, sources, id, { source: "env", key })
   }
 })
 
+function mayUseKeys(sources: Sources, id: string) {
+  const { npm, env, api, options = {}, models = {} } = sources.config.provider?.[id] ?? {}
+  const address = options["endpoint"] || options["baseURL"]
+  const otherAddresses = [api, ...Object.values(models).map(({ provider }) => provider?.api)]
+  return mayUseEnvironmentKeys(sources, id, { npm, env, addresses: address ? [address] : otherAddresses })
+}
+
 /** The catalogue also lists variables for an account, a region or a file, which only the loaders use. */
 const isKeyVariable = (name: string, _: number, all: readonly string[]) =>
-  (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
+  (all.length === 1 || isSecretVariable(name)) &&
   !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
+
+const isSecretVariable = (name: string) => isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)
+
+/** A profile stands for a sign-in to AWS. */
+const withoutKeys = (environment: Variables) =>
+  Record.filter(environment, (_, name) => !isSecretVariable(name) && name !== "AWS_PROFILE")
 
 const fromCredentials = syncPass((draft, sources) => {
   for (const [id, credential] of Object.entries(sources.credentials)) {
@@ -105,8 +119,9 @@ const fromSignIns: Pass = Effect.fnUntraced(function* (draft, sources) {
 })
 
 const fromLoaders = syncPass((draft, sources) => {
-  const { credentials, environment, directory } = sources
+  const { credentials, directory } = sources
   for (const [id, load] of Object.entries(loaders)) {
+    const environment = mayUseKeys(sources, id) ? sources.environment : withoutKeys(sources.environment)
     const { options = {}, source = "custom" } = draft.providers.get(id) ?? {}
     const findings = load({ options, source, credential: credentials[id], environment, directory })
     if (findings.autoload || draft.providers.has(id)) {

@@ -5,8 +5,9 @@ import { isRecord, parseJson } from "#common/json.ts"
 import type { ModelV2 } from "#common/records/v2/provider.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import type { LanguageEvent, SDKEvent, ToolkitHook, ToolkitSDK } from "#server/config/v2/plugin/provider-host.ts"
-import { modelFetch } from "#server/provider/model-fetch.ts"
 import { Package } from "#server/provider/package.ts"
+import { modelFetch } from "#server/provider/request/model-fetch.ts"
+import { withKeyPlaceholder, withoutKeyPlaceholder } from "#server/provider/sdk/key-placeholder.ts"
 import { withStandardEvents } from "#server/provider/toolkit/standard-stream.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Registration } from "#server/runtime/registry/state.ts"
@@ -122,7 +123,8 @@ export function prepareOptions({ providerID, request }: ModelV2, api: ToolkitApi
   const { timeout, baseURL } = settings
   const limits = { timeout, headerTimeout: false, chunkTimeout: chunkTimeout ?? false, fetch, baseURL }
   const send = withStandardEvents(modelFetch(limits))
-  return { ...settings, fetch: storesItems(api.package) ? withoutItemIDs(send) : send }
+  const sendWithKey = withoutKeyPlaceholder(storesItems(api.package) ? withoutItemIDs(send) : send)
+  return { ...withKeyPlaceholder(api.package, settings), fetch: sendWithKey }
 }
 
 const storesItems = (npm: string) => [Package.openai, Package.azure, Package.mantle].some((known) => known.npm === npm)

@@ -27,7 +27,7 @@ it.effect.each<
     {}
   ],
   [
-    toolkitModel("@ai-sdk/openai", { request }),
+    toolkitModel("@ai-sdk/openai", { request: { ...request, headers: { "X-Own": "{env:QUORVEL_TEST_HEADER}" } } }),
     key,
     `${url}/responses`,
     { authorization: "Bearer k-own", "x-own": "1", "x-more": "2" },
@@ -42,6 +42,7 @@ it.effect.each<
   ]
 ])("sends requests to the URL of %j", ([model, credential, address, headers, body]) =>
   Effect.gen(function* () {
+    process.env["QUORVEL_TEST_HEADER"] = "1"
     const routed = yield* fromCatalogModel(model, credential)
     assert.deepInclude(routed, { id: "m-2", provider: "lab" })
     const { call } = yield* compileRequest(LLM.request({ model: routed, prompt: "hi" }))

@@ -1,15 +1,15 @@
 // Converts the catalogue's models to those of our own client.
 
-import { Effect, Schema, Struct } from "effect"
+import { Effect, Predicate, Record, Schema, Struct } from "effect"
 import type { CredentialValue, ModelV2 } from "#common/records/v2/provider.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import type { Facade, FacadeSettings } from "#server/llm/facade/settings.ts"
 import type { Model } from "#server/llm/model.ts"
-import { modelFetch } from "#server/provider/model-fetch.ts"
-import { Package } from "#server/provider/package.ts"
-import { configuredKey } from "#server/provider/v2/configured-key.ts"
+import { addressInEnvironment, Package } from "#server/provider/package.ts"
+import { modelFetch } from "#server/provider/request/model-fetch.ts"
+import { configuredKey, resolveVariables } from "#server/provider/v2/configured-key.ts"
 
 const modelFields = { providerID: Schema.String, modelID: Schema.String }
 
@@ -74,10 +74,11 @@ export const fetchFor = (model: ModelV2) => modelFetch(settingsOf(model))
 function defaultsOf(model: ModelV2): FacadeSettings {
   const { providerID, api, request, limit } = model
   const { headers, includeUsage } = settingsOf(model)
+  const allHeaders = { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers }
   return {
     provider: providerID,
-    baseURL: api.url,
-    headers: { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
+    baseURL: api.url ?? (api.type === "aisdk" ? addressInEnvironment(api.package) : undefined),
+    headers: Record.filter(Record.map(allHeaders, resolveVariables), Predicate.isNotUndefined),
     http: { body: Struct.omit(request.body, connectionSettings) },
     limits: { context: limit.context, output: limit.output },
     providerOptions: {

@@ -2,9 +2,9 @@
 
 import type { JsonRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/records/provider.ts"
-import { INCLUDE_ENCRYPTED_REASONING } from "#server/provider/call-options.ts"
 import { anthropicOpus45, anthropicUsesModernAdaptiveThinking, isKimiFamily } from "#server/provider/model/family.ts"
 import { type Dialect, packageOf } from "#server/provider/package.ts"
+import { INCLUDE_ENCRYPTED_REASONING } from "#server/provider/request/call-options.ts"
 import { anthropicAdaptiveEfforts } from "#server/provider/variant/effort.ts"
 
 export type Target = Omit<ProviderModel, "variants">

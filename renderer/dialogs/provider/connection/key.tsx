@@ -4,7 +4,8 @@ import { onCleanup } from "solid-js"
 import {
   type ConnectableProvider,
   formatProviderAuthError,
-  keyCheckAddress
+  keyCheckAddress,
+  presetWithKeys
 } from "#renderer/dialogs/provider/connection/rules.ts"
 import {
   describeFailure,
@@ -13,7 +14,6 @@ import {
   rejectsCredentials
 } from "#renderer/dialogs/provider/discover.ts"
 import { exactFieldProps, KeyNote, ProviderForm } from "#renderer/dialogs/provider/form.tsx"
-import { presetOf } from "#renderer/dialogs/provider/presets.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { createState } from "#renderer/kit/state.ts"
@@ -57,7 +57,7 @@ export function ProviderApiKeyForm(props: KeyFormProps) {
         type="password"
         label={t("provider.connect.method.apiKey")}
         placeholder={t("provider.connect.apiKey.placeholder")}
-        description={<KeyNote preset={presetOf(props.provider.id)} fallback={t("provider.connect.apiKey.note")} />}
+        description={<KeyNote preset={presetWithKeys(props.provider)} fallback={t("provider.connect.apiKey.note")} />}
         value={state.key}
         readOnly={state.busy}
         onChange={setKey}

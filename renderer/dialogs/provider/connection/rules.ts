@@ -20,6 +20,13 @@ export function keyCheckAddress({ id, options, models }: ConnectableProvider) {
   return address?.includes("{") ? undefined : address
 }
 
+/** Returns the preset whose site gives keys for the provider, unless the provider has the address of another service. */
+export function presetWithKeys({ id, options }: ConnectableProvider) {
+  const preset = presetOf(id)
+  const hostOf = (address: unknown) => URL.parse(`${address}`)?.host
+  return hostOf(options["baseURL"] ?? preset?.baseURL) === hostOf(preset?.baseURL) ? preset : undefined
+}
+
 /** Returns the position of the next prompt that applies to the answers, starting at `from`, or -1. */
 export const nextPrompt = (prompts: readonly ProviderAuthPrompt[], answers: Answers, from: number) =>
   prompts.findIndex(({ when }, position) => {

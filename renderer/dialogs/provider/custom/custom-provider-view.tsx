@@ -60,6 +60,7 @@ export function CustomProviderForm(props: CustomProviderFormProps) {
   const hasHiddenError = () =>
     advancedFields.some((name) => form.err[name]) ||
     form.err.models !== undefined ||
+    (discovery.store.authRejected && advancedFields.includes("apiKey")) ||
     [...form.models, ...form.headers].some(({ err }) => err.key || err.value)
   const [isAdvanced, setAdvanced] = createSignal(edited !== undefined && !initialPreset)
   createComputed(() => hasHiddenError() && setAdvanced(true))

@@ -2,6 +2,8 @@ const texts = {
   "ui.failure.disk": "The disk is full. Make room there, then send it again.",
   "ui.failure.storage":
     "The disk failed, or your quota is used up, so the answer could not be saved. Check it, then send it again.",
+  "ui.failure.noKey":
+    "There is no API key for this provider. A key in an environment variable is sent only to its own service.",
   "ui.failure.key": "The provider did not accept the API key. Check that it is complete and still valid.",
   "ui.failure.address": "No model service answers at this address. Check the provider’s base URL.",
   "ui.failure.webPage":
@@ -59,6 +61,7 @@ const texts = {
   "ui.failure.end.withoutReason": "The model broke off three answers in a row without saying why.",
   "ui.failure.continue": "To go on from here, send “continue”.",
   "ui.failure.summary": "To try again, send /compact.",
+  "ui.failure.action.key": "Enter API key",
   "ui.failure.action.provider": "Set up provider",
   "ui.failure.action.model": "Change model",
   "ui.failure.action.resend": "Edit and resend",

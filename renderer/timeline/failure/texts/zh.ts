@@ -4,6 +4,7 @@ import type en from "#renderer/timeline/failure/texts/en.ts"
 export default {
   "ui.failure.disk": "磁盘空间不足，请腾出空间后重发。",
   "ui.failure.storage": "磁盘出错或配额已用完，回答没能保存。请检查后重发。",
+  "ui.failure.noKey": "还没有为这个服务商填写 API 密钥。环境变量里的密钥只会发给它自己的服务。",
   "ui.failure.key": "服务商不接受这个 API 密钥，请检查密钥是否完整、是否仍然有效。",
   "ui.failure.address": "这个地址上没有模型服务，请检查服务商的接口地址。",
   "ui.failure.webPage": "这个地址返回的不是模型的回答，可能是校园网的登录页。请先登录校园网，或检查服务商的接口地址。",
@@ -50,6 +51,7 @@ export default {
   "ui.failure.end.withoutReason": "模型连续三次中断回答，没有说明原因。",
   "ui.failure.continue": "发送“继续”可以从这里接着做。",
   "ui.failure.summary": "发送 /compact 可以再压缩一次。",
+  "ui.failure.action.key": "填写密钥",
   "ui.failure.action.provider": "设置服务商",
   "ui.failure.action.model": "更换模型",
   "ui.failure.action.resend": "编辑后重发",

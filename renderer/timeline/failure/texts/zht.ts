@@ -4,6 +4,7 @@ import type en from "#renderer/timeline/failure/texts/en.ts"
 export default {
   "ui.failure.disk": "磁碟空間不足，請騰出空間後重新傳送。",
   "ui.failure.storage": "磁碟出錯或配額已用完，回答沒能儲存。請檢查後重新傳送。",
+  "ui.failure.noKey": "還沒有為這個供應商填寫 API 金鑰。環境變數裡的金鑰只會傳給它自己的服務。",
   "ui.failure.key": "供應商不接受這個 API 金鑰，請檢查金鑰是否完整、是否仍然有效。",
   "ui.failure.address": "這個位址上沒有模型服務，請檢查供應商的 API 位址。",
   "ui.failure.webPage":
@@ -51,6 +52,7 @@ export default {
   "ui.failure.end.withoutReason": "模型連續三次中斷回答，沒有說明原因。",
   "ui.failure.continue": "傳送「繼續」可以從這裡接著做。",
   "ui.failure.summary": "傳送 /compact 可以再壓縮一次。",
+  "ui.failure.action.key": "填寫金鑰",
   "ui.failure.action.provider": "設定供應商",
   "ui.failure.action.model": "更換模型",
   "ui.failure.action.resend": "編輯後重送",

@@ -5,7 +5,7 @@ import { emptyProvider } from "#common/records/v2/provider.ts"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { attachedFile } from "#server/history/tool-result.ts"
 import type { ContentPart } from "#server/llm/message.ts"
-import { continuePrompt } from "#server/provider/message.ts"
+import { continuePrompt } from "#server/provider/request/message.ts"
 import { toLLMMessage, toLLMMessages } from "#server/session/v2/runner/message.ts"
 
 const time = { created: 1 }

@@ -17,8 +17,8 @@ import {
 } from "#server/llm/message.ts"
 import { withoutRepetitions } from "#server/llm/repeated-text.ts"
 import { type ProviderMetadata, type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { continuePrompt, mimeToModality, unreadableFileNote } from "#server/provider/message.ts"
 import { canReadImages } from "#server/provider/model/family.ts"
+import { continuePrompt, mimeToModality, unreadableFileNote } from "#server/provider/request/message.ts"
 import { uniqueID } from "#server/session/tool/results.ts"
 
 /**

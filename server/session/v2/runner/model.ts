@@ -3,7 +3,10 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { ModelV2 } from "#common/records/v2/provider.ts"
 import type { SessionInfoV2 } from "#common/records/v2/session.ts"
+import { ConfigV2, settingsOf } from "#server/config/location/config.ts"
 import type { Model } from "#server/llm/model.ts"
+import { Catalox } from "#server/provider/catalox/catalox.ts"
+import { mayUseEnvironmentKeys } from "#server/provider/registry/environment-key.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration, type RenewalFailed } from "#server/provider/v2/integration.ts"
 import {
@@ -54,12 +57,14 @@ export class SessionRunnerModel extends Context.Service<
   static readonly node = LayerNode.makeLocationNode({
     service: SessionRunnerModel,
     layer: SessionRunnerModel.layer,
-    dependencies: [CatalogV2.node, Integration.node]
+    dependencies: [CatalogV2.node, Catalox.node, ConfigV2.node, Integration.node]
   })
 }
 
 function* make() {
   const catalog = yield* CatalogV2
+  const catalox = yield* Catalox
+  const config = yield* ConfigV2
   const { connection } = yield* Integration
 
   const chooseModel = Effect.fnUntraced(function* ({ id: sessionID, model }: Pick<SessionInfoV2, "id" | "model">) {
@@ -74,12 +79,24 @@ function* make() {
     return known ?? (yield* new ModelUnavailableError({ providerID, modelID }))
   })
 
+  const credentialOf = Effect.fnUntraced(function* (providerID: string) {
+    const provider = yield* catalog.provider.get(providerID)
+    const active = yield* connection.active(provider?.integrationID ?? providerID)
+    if (active === undefined) return undefined
+    const entries = settingsOf(yield* config.entries()).flatMap(({ providers }) => providers?.[providerID] ?? [])
+    const env = entries.findLast((entry) => entry.env !== undefined)?.env
+    const addresses = entries
+      .flatMap((entry) => [entry, ...Object.values(entry.models ?? {})])
+      .flatMap(({ api, request }) => [api !== undefined && "url" in api && api.url, request?.body?.["baseURL"]])
+    const sources = { feed: yield* catalox.get(), environment: process.env }
+    const mayUse = active.type !== "env" || mayUseEnvironmentKeys(sources, providerID, { env, addresses })
+    return mayUse ? yield* connection.resolve(active) : undefined
+  })
+
   return SessionRunnerModel.of({
     resolve: Effect.fn("SessionRunnerModel.resolve")(function* (session) {
       const info = yield* chooseModel(session)
-      const provider = yield* catalog.provider.get(info.providerID)
-      const active = yield* connection.active(provider?.integrationID ?? info.providerID)
-      const credential = active && (yield* connection.resolve(active))
+      const credential = yield* credentialOf(info.providerID)
       return { model: yield* fromCatalogModel(yield* withVariant(info, session.model?.variant), credential), info }
     })
   })

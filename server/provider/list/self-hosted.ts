@@ -1,7 +1,7 @@
 // Ollama and llama-server say more about their models than their lists do.
 
 import { type JsonRecord, recordOf } from "#common/json.ts"
-import { type ListedModel, readFacts } from "#server/provider/model/listed.ts"
+import { type ListedModel, readFacts } from "#server/provider/list/listed.ts"
 import { contextLengthOf, usualPort } from "#server/provider/ollama/ollama.ts"
 
 interface SelfHosted {

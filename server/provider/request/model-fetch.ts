@@ -1,6 +1,6 @@
-import { withCorrections } from "#server/provider/corrected-request.ts"
-import { fetchOverride, fetchWithTimeouts } from "#server/provider/http.ts"
 import { throughOllama } from "#server/provider/ollama/ollama.ts"
+import { withCorrections } from "#server/provider/request/corrected-request.ts"
+import { fetchOverride, fetchWithTimeouts } from "#server/provider/request/http.ts"
 
 type Options = Parameters<typeof fetchWithTimeouts>[0]
 

@@ -8,9 +8,6 @@ import { mergeRecords } from "#server/llm/merge.ts"
 import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/model/family.ts"
 import { hasTrait, isServedBy, packageOf, sdkKey, usesProtocol } from "#server/provider/package.ts"
 
-/** The maximum number of output tokens to request, including reasoning. */
-export const OUTPUT_TOKEN_MAX = 32_000
-
 type Rows = readonly (readonly [test: RegExp, value: number | undefined])[]
 
 /** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not 3.5 Flash Lite. */

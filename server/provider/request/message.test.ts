@@ -2,7 +2,7 @@ import type { ModelMessage } from "ai"
 import { assert, describe, it } from "vitest"
 import { toSystemReminder } from "#server/config/prompt-text.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
-import { message } from "#server/provider/message.ts"
+import { message } from "#server/provider/request/message.ts"
 
 const model = (npm: string, id: string, providerID = "p") =>
   fromCataloxModel({ id: providerID, name: "P", npm }, { id, name: id, limit: { context: 0, output: 0 } })

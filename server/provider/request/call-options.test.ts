@@ -1,6 +1,13 @@
 import { assert, it } from "vitest"
-import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
+import {
+  options,
+  providerOptions,
+  smallOptions,
+  temperature,
+  topK,
+  topP
+} from "#server/provider/request/call-options.ts"
 
 const compatible = "@ai-sdk/openai-compatible"
 const model = (npm: string, id: string, providerID = "p", reasoning = false) =>

@@ -1,6 +1,6 @@
 import { assert, describe, it } from "vitest"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
-import { schema } from "#server/provider/tool-schema.ts"
+import { schema } from "#server/provider/request/tool-schema.ts"
 
 const model = (npm: string, id: string) =>
   fromCataloxModel({ id: "p", name: "P", npm }, { id, name: id, limit: { context: 0, output: 0 } })

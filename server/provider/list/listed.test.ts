@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { readFacts } from "#server/provider/model/listed.ts"
+import { readFacts } from "#server/provider/list/listed.ts"
 
 test.each([
   [

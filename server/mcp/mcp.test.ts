@@ -201,16 +201,21 @@ it.live("lets a slow server finish starting after the timeout, and can switch of
   })
 })
 
-it.live("tries a server again that is started later", () =>
+it.live("tries a server again that is started later, or has crashed", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const port = yield* Effect.promise(freePort)
-    const mcp = { lab: { type: "remote", url: `http://127.0.0.1:${port}/sse` } } as const
+    const own = standIn()
+    const mcp = { lab: { type: "remote", url: `http://127.0.0.1:${port}/sse` }, own: own.config } as const
     const server = yield* startServer({ model: model.url, config: { mcp } })
-    expect(yield* Effect.promise(() => server.request("GET", "/mcp"))).toMatchObject({ lab: { status: "failed" } })
+    const status = Effect.promise(() => server.request("GET", "/mcp"))
+    expect(yield* status).toMatchObject({ lab: { status: "failed" }, own: { status: "connected" } })
     yield* startRemoteMcp({ port })
+    own.living().forEach((pid) => process.kill(pid, "SIGKILL"))
     yield* Effect.sleep("10 seconds")
-    expect(yield* Effect.promise(() => useTools(server, model, ["lab_shelf"]))).toMatchObject([{ output: "书架" }])
+    expect(yield* status).toMatchObject({ own: { status: "failed" } })
+    const tools = yield* Effect.promise(() => useTools(server, model, ["lab_shelf"], ["own_surroundings"]))
+    expect(tools).toMatchObject([{ output: "书架" }, { status: "completed" }])
   })
 )
 

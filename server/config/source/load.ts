@@ -11,7 +11,8 @@ import {
   isOwnFile,
   managedConfigDir,
   projectFiles,
-  settingsFilesOf
+  settingsFilesOf,
+  withoutProject
 } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
@@ -49,9 +50,6 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  const codeFolders = trust.isAgreed
-    ? folders
-    : folders.filter((folder) => !groupByOwner(folders).project.includes(folder))
   /** If several commands have the same name, the last one applies. */
   const isHeldCommand = (name: string) => {
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
@@ -61,7 +59,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     config,
     consoleState: console.state,
     directories: folders,
-    codeFolders,
+    codeFolders: trust.isAgreed ? folders : withoutProject(folders),
     filled,
     isHeldCommand,
     leftOut: sources.flatMap(({ leftOut = [] }) => leftOut),

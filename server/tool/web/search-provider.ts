@@ -134,7 +134,7 @@ export const callProvider = Effect.fnUntraced(function* (
   )
 })
 
-const withHint = ({ reason, message }: ToolCallError, keyVariable: string) => {
+function withHint({ reason, message }: ToolCallError, keyVariable: string) {
   const hint = `\nWith a key in the environment variable ${keyVariable}, the limits are higher.`
   return new ToolCallError({ reason, message: reason === "request" ? message + hint : message })
 }

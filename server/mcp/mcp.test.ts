@@ -233,8 +233,15 @@ it.live("understands servers as their READMEs show them, and leaves out only tho
     const [surroundings] = await useTools(server, model, ["lab_surroundings"])
     expect(JSON.parse(surroundings!.output!).names).toContain("LAB_KEY")
     expect(await server.request("GET", "/config/problems")).toMatchObject([
-      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "odd", "command", "0"], line: 1 }] } },
-      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "错", "command"], line: 1 }] } }
+      {
+        name: "ConfigInvalidError",
+        data: {
+          issues: [
+            { path: ["mcpServers", "odd", "command", "0"], line: 1 },
+            { path: ["mcpServers", "错", "command"], line: 1 }
+          ]
+        }
+      }
     ])
   })
 })

@@ -114,6 +114,8 @@ export class Config extends Context.Service<
     readonly agree: (fingerprint: string) => Effect.Effect<void, TrustChangedError>
     /** Lists each plugin once, with its source. Paths are file URLs. */
     readonly pluginOrigins: () => Effect.Effect<readonly (PluginOrigin & { readonly source: string })[]>
+    /** Returns the file or other source whose value of a setting applies. */
+    readonly sourceOf: (setting: keyof ConfigInfo) => Effect.Effect<string | undefined>
     readonly unsetVariables: () => Effect.Effect<readonly UnsetVariable[]>
     /** The errors of agents, commands and MCP servers that were left out, because they can't be understood. */
     readonly leftOut: () => Effect.Effect<readonly DefinitionError[]>
@@ -294,6 +296,7 @@ function* make() {
       yield* trust.agree(found.folder, [...found.settings, ...pendingSettings(found, programs), ...all])
     }),
     pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
+    sourceOf: (setting) => Effect.map(state, ({ sourceOf }) => sourceOf(setting)),
     unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),
     leftOut: () => Effect.map(state, ({ leftOut }) => leftOut),
     waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {

@@ -37,7 +37,9 @@ type IssueText = Extract<TextKey, `error.config.${"is" | "type"}.${string}`>
 
 const MESSAGE_TEXTS: Readonly<Record<string, IssueText>> = {
   "Missing key": "error.config.is.missing",
-  "It stands there twice, and only the last one counts": "error.config.is.repeated"
+  "It stands there twice, and only the last one counts": "error.config.is.repeated",
+  "There is no such program": "error.config.is.noProgram",
+  "There is no such agent to talk with": "error.config.is.noAgent"
 }
 
 const TYPE_TEXTS: Readonly<Record<string, IssueText>> = {

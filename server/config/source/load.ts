@@ -55,6 +55,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
     return source !== undefined && isUntrusted(source)
   }
+  const sourceOf = (member: keyof ConfigInfo) => sources.findLast(({ info }) => info[member] !== undefined)?.path
   return {
     config,
     consoleState: console.state,
@@ -65,6 +66,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     leftOut: sources.flatMap(({ leftOut = [] }) => leftOut),
     ownConfig: isLimited ? (yield* mergeSources(ownSources)).config : undefined,
     pluginOrigins,
+    sourceOf,
     trust,
     unsetVariables
   }

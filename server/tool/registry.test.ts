@@ -12,6 +12,7 @@ import { agentTools } from "#common/tool/agent-tools.ts"
 import { scriptedConfig, startServer, type TestServer, toolResultText, toolStates, withServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
+import { failureOf } from "#test/with-session.ts"
 
 const offered = (server: TestServer, provider: string, model: string) =>
   Effect.promise(() => server.request<ToolListItem[]>("GET", `/experimental/tool?provider=${provider}&model=${model}`))
@@ -239,22 +240,23 @@ it.live("every tool that shows what files contain asks before it shows one with 
 
 const zod = import.meta.resolve("zod")
 
-it.live("leaves out a tool with an error, and says so, unless it is to replace a built-in one", () => {
+it.live("leaves out a tool or plugin with an error, and says so, unless it is to replace a built-in one", () => {
   const files = {
     ".kestrune/tools/坏.js": "export default {{",
     ".kestrune/tools/good.js": `export default { description: "", args: {}, execute: () => "" }`,
-    "kestrune.json": `{ "shell": "/no/bash", "default_agent": "explore" }`
+    "kestrune.json": `{ "shell": "/no/bash", "default_agent": "explore", "plugin": ["./缺.js"] }`
   }
   return withServer({ files }, async ({ project, request }) => {
     assert.strictEqual((await request<string[]>("GET", "/experimental/tool/ids")).at(-1), "good")
     assert.containSubset(await request("GET", "/config/problems"), [
+      { data: { path: join(project, "缺.js") } },
       { data: { path: join(project, ".kestrune/tools/坏.js"), message: "Unexpected token '{'" } },
       { data: { path: join(project, "kestrune.json"), issues: [{ path: ["default_agent"] }] } },
       { data: { path: join(project, "kestrune.json"), issues: [{ path: ["shell"] }] } }
     ])
     writeFileSync(join(project, ".kestrune/tools/bash.js"), "export default {{")
     await request("POST", "/instance/dispose")
-    assert.match(await request("GET", "/experimental/tool/ids").catch(String), /bash\.js/)
+    assert.match(await failureOf(request("GET", "/experimental/tool/ids")), /bash\.js/)
   })
 })
 

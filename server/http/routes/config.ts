@@ -11,6 +11,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { defaultAgent } from "#server/config/agent/default.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
@@ -42,7 +43,7 @@ export const ConfigGroup = HttpApiGroup.make("config")
       operation(
         "config.problems",
         "List what is left out of the configuration",
-        "The errors of agents, commands, skills and tools whose files can't be understood. Everything else works without them."
+        "The errors of agents, commands, skills, plugins and tools that can't be loaded. Everything else works without them."
       )
     ),
     HttpApiEndpoint.get("providers", "/config/providers", { query, success: ConfigProviders }).annotateMerge(
@@ -67,10 +68,14 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
     problems: Effect.fn("ConfigHttpApi.problems")(function* () {
-      const definitions = yield* Config.use((config) => config.leftOut())
-      const skills = yield* Skill.use((skills) => skills.leftOut())
-      const tools = yield* ToolRegistry.use((tools) => tools.leftOut())
-      return [...definitions, ...skills, ...tools, ...(yield* findUnknownNames)].map((error) => error.toObject())
+      const found = yield* Effect.all([
+        Config.use((config) => config.leftOut()),
+        Skill.use((skills) => skills.leftOut()),
+        Plugin.use((plugins) => plugins.leftOut()),
+        ToolRegistry.use((tools) => tools.leftOut()),
+        findUnknownNames
+      ])
+      return found.flat().map((error) => error.toObject())
     }),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())

@@ -3,11 +3,13 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import type { McpLocalConfig } from "#common/records/config/server.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
+import type { FolderTrust } from "#common/records/trust.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 import { freePort } from "#test/free-port.ts"
@@ -218,6 +220,24 @@ it.live("tries a server again that is started later, or has crashed", () =>
     expect(tools).toMatchObject([{ output: "书架" }, { status: "completed" }])
   })
 )
+
+it.live("doesn't start a crashed server again whose program has changed since the user trusted the folder", () => {
+  const { config, living } = standIn()
+  const program = `import ${JSON.stringify(resolve("#test/stand-in/mcp-local.ts"))}`
+  const mcp = { lab: { ...config, command: [process.execPath, "server.mjs"] } }
+  const files = { "server.mjs": program, "kestrune.json": JSON.stringify({ mcp }) }
+  return withServer({ files, environment: { KESTRUNE_PROJECT_TRUST: "ask" } }, async (server, model) => {
+    const trust = () => server.request<FolderTrust>("GET", "/trust")
+    await server.request("POST", "/trust", { fingerprint: (await trust()).fingerprint })
+    expect(await useTools(server, model, ["lab_surroundings"])).toMatchObject([{ status: "completed" }])
+    writeFileSync(join(server.project, "server.mjs"), `${program}\n`)
+    living().forEach((pid) => process.kill(pid, "SIGKILL"))
+    await sleep(10_000)
+    await useTools(server, model, ["lab_surroundings"])
+    expect(living()).toEqual([])
+    expect((await trust()).held).toMatchObject([{ kind: "mcp" }])
+  })
+})
 
 it.live("understands servers as their READMEs show them, and leaves out only those that it can't", () => {
   const { command, environment } = standIn().config

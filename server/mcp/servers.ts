@@ -74,7 +74,8 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
   const events = yield* EventV2Bridge
   const services = yield* Effect.context<Config | FSUtil>()
   const { directory } = yield* currentInstance
-  const { mcp = {}, experimental } = yield* Config.use((config) => config.get())
+  const { get, isStillAgreed } = yield* Config
+  const { mcp = {}, experimental } = yield* get()
   const servers = new Map<string, Server>()
   const mutex = KeyedMutex.makeUnsafe<string>()
 
@@ -298,14 +299,7 @@ export const makeServers = Effect.fnUntraced(function* (switches: Map<string, bo
     const isLocal = server.config.type === "local"
     server.triedMs = Date.now()
     // It may belong to the folder, and run something else by now.
-    if (
-      isLocal &&
-      !(yield* Effect.provideContext(
-        Config.use((config) => config.isStillAgreed()),
-        services
-      ))
-    )
-      return
+    if (isLocal && !(yield* isStillAgreed())) return
     yield* Effect.timeoutOption(Fiber.await(fork(switchOn(server))), isLocal ? turnWaitMs : retryWaitMs)
   })
 

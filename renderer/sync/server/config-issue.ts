@@ -36,10 +36,10 @@ function describeType(type: string, t: Translator["t"]) {
 type IssueText = Extract<TextKey, `error.config.${"is" | "type"}.${string}`>
 
 const MESSAGE_TEXTS: Readonly<Record<string, IssueText>> = {
-  "Missing key": "error.config.is.missing",
-  "It stands there twice, and only the last one counts": "error.config.is.repeated",
   "There is no such program": "error.config.is.noProgram",
-  "There is no such agent to talk with": "error.config.is.noAgent"
+  "There is no such agent to talk with": "error.config.is.noAgent",
+  "Missing key": "error.config.is.missing",
+  "It stands there twice, and only the last one counts": "error.config.is.repeated"
 }
 
 const TYPE_TEXTS: Readonly<Record<string, IssueText>> = {

@@ -6,30 +6,38 @@ import type { PaperRow, PublicQuery } from "#desktop/cloud/papers/public/paper.t
 
 const ATOM_NAMESPACE = "http://www.w3.org/2005/Atom"
 const ARXIV_NAMESPACE = "http://arxiv.org/schemas/atom"
-/** Only these prefixes are arXiv's syntax. Other words before a colon, or a space after it, belong to a title. */
-const FIELD = /(?:ti|au|abs|co|jr|cat|rn|id|all|submittedDate):(?=\S)/i
+/** Only these names are arXiv's fields. Other words before a colon, or a space after it, belong to a title. */
+const FIELD = /-?(?:ti|au|abs|co|jr|cat|rn|id|all|submittedDate|lastUpdatedDate):(?=\S)/i
 /** A field's value can be a phrase, a group or a range of dates. Brackets can be a part of a word, as in "Fe(III)". */
 const TERM = new RegExp(
   [
-    String.raw`(?i:${FIELD.source})(?:"[^"]*"|\([^()]*\)|\[[^\]]*\])`,
+    String.raw`(?i:${FIELD.source})(?:"[^"]*"|\((?:[^()]|\([^()]*\))*\)|\[[^\]]*\])`,
     String.raw`"[^"]*"`,
-    String.raw`AND NOT(?!\S)`,
+    String.raw`(?:AND NOT|ANDNOT|AND|OR|NOT)(?=[\s(])`,
     String.raw`[()]`,
     String.raw`(?:[^\s()"]|\([^\s()"]*\))+`
   ].join("|"),
   "g"
 )
+/** PubMed's fields, as in `"Heart Failure"[Mesh] AND aspirin[tiab]`: the same query often goes to both services. */
+const PUBMED_FIELD = /(?<=[\w"*])\[[a-z][a-z /:]+\](?=[\s)]|$)/gi
+const UNPAIRED_QUOTE = /^([^"]*(?:"[^"]*"[^"]*)*)"([^"]*)$/
 const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
 
 /**
  * Returns the query in arXiv's syntax, with the years as a range of dates. arXiv would join neighbouring words with OR.
- * Operators are those of PubMed, and count from left to right as there.
+ * Operators between words are those of PubMed, and count from left to right as there.
  */
 export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "limit">) {
-  const words = joinGroup(query.match(TERM) ?? [])
+  const text = query.replace(PUBMED_FIELD, "").replace(UNPAIRED_QUOTE, "$1$2").trim()
+  const joined = joinGroup(text.match(TERM) ?? [])
+  // If it lacked no field or operator, it was written for arXiv and keeps its meaning there.
+  const words = withoutBrackets(joined) === withoutBrackets(text) ? text : joined
   if (!words || (from_year ?? to_year) === undefined) return words
   return `(${words}) AND submittedDate:[${from_year ?? 1000}01010000 TO ${to_year ?? 9999}12312359]`
 }
+
+const withoutBrackets = (text: string) => text.replace(/[()\s]/g, "")
 
 /** Takes the terms up to the closing bracket from the list. A bracket without its counterpart is ignored. */
 function joinGroup(terms: string[], isInner = false): string {

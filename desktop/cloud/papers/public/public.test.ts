@@ -94,9 +94,18 @@ test.each([
   ["1) Fe(III) (poly(lactic acid", 'all:"1" AND all:"Fe(III)" AND (all:"poly" AND (all:"lactic" AND all:"acid"))'],
   ["10.1016/S0140-6736(97)11096-0", 'all:"10.1016/S0140-6736(97)11096-0"'],
   ['ti:"Deep learning" AND au:li_lei', 'ti:"Deep learning" AND au:li_lei'],
+  ['ti:"deep learning', 'ti:deep AND all:"learning"'],
+  ['"Heart Failure"[MeSH Terms] AND benzo[a]pyrene[tiab]', 'all:"Heart Failure" AND all:"benzo[a]pyrene"'],
   ["cats and dogs", 'all:"cats" AND all:"and" AND all:"dogs"'],
   ["  ", ""]
 ])("arXiv takes %j as %j", (query, words) => expect(arxivQuery({ query })).toBe(words))
+
+test.each([
+  "cat:cs.CL AND ti:graph OR au:Müller ANDNOT ti:survey",
+  'abs:("language model" OR (LLM AND agent)) AND (cat:cs.CL OR cat:cs.*)',
+  "cat:cs.CL AND lastUpdatedDate:[202401010000 TO 202412312359]",
+  "(cat:cs.CL)AND(ti:x)"
+])("%j was written for arXiv, and stays as it is", (query) => expect(arxivQuery({ query })).toBe(query))
 
 test.each([
   ["a DOCTYPE", `<!doctype x>${feed("")}`, "实体声明"],

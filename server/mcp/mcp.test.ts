@@ -221,19 +221,25 @@ it.live("tries a server again that is started later, or has crashed", () =>
   })
 )
 
-it.live("doesn't start a crashed server again whose program has changed since the user trusted the folder", () => {
+it.live("doesn't start a server again whose program has changed since the user trusted the folder", () => {
   const { config, living } = standIn()
   const program = `import ${JSON.stringify(resolve("#test/stand-in/mcp-local.ts"))}`
   const mcp = { lab: { ...config, command: [process.execPath, "server.mjs"] } }
   const files = { "server.mjs": program, "kestrune.json": JSON.stringify({ mcp }) }
-  return withServer({ files, environment: { KESTRUNE_PROJECT_TRUST: "ask" } }, async (server, model) => {
+  const own = standIn()
+  const options = { files, config: { mcp: { own: own.config } }, environment: { KESTRUNE_PROJECT_TRUST: "ask" } }
+  return withServer(options, async (server, model) => {
     const trust = () => server.request<FolderTrust>("GET", "/trust")
+    const held = { status: "failed", waitsForTrust: true }
     await server.request("POST", "/trust", { fingerprint: (await trust()).fingerprint })
     expect(await useTools(server, model, ["lab_surroundings"])).toMatchObject([{ status: "completed" }])
     writeFileSync(join(server.project, "server.mjs"), `${program}\n`)
-    living().forEach((pid) => process.kill(pid, "SIGKILL"))
+    for (const pid of [...living(), ...own.living()]) process.kill(pid, "SIGKILL")
     await sleep(10_000)
-    await useTools(server, model, ["lab_surroundings"])
+    expect(await useTools(server, model, ["own_surroundings"])).toMatchObject([{ status: "completed" }])
+    expect(await server.request("GET", "/mcp")).toMatchObject({ lab: held, own: { status: "connected" } })
+    await server.request("POST", "/mcp/lab/connect")
+    expect(await server.request("GET", "/mcp")).toMatchObject({ lab: held })
     expect(living()).toEqual([])
     expect((await trust()).held).toMatchObject([{ kind: "mcp" }])
   })

@@ -2,6 +2,7 @@
 
 import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
+import { recordOf } from "#common/json.ts"
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
@@ -50,12 +51,15 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  /** If several commands have the same name, the last one applies. */
+  /** Returns the source whose value of a setting, or of a member of it, applies. */
+  const findSource = (setting: keyof ConfigInfo, member?: string) =>
+    sources.findLast(({ info: { [setting]: value } }) =>
+      member === undefined ? value !== undefined : Object.hasOwn(recordOf(value), member)
+    )
   const isHeldCommand = (name: string) => {
-    const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
+    const source = findSource("command", name)
     return source !== undefined && isUntrusted(source)
   }
-  const sourceOf = (member: keyof ConfigInfo) => sources.findLast(({ info }) => info[member] !== undefined)?.path
   return {
     config,
     consoleState: console.state,
@@ -66,7 +70,7 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
     leftOut: sources.flatMap(({ leftOut = [] }) => leftOut),
     ownConfig: isLimited ? (yield* mergeSources(ownSources)).config : undefined,
     pluginOrigins,
-    sourceOf,
+    sourceOf: (...setting: Parameters<typeof findSource>) => findSource(...setting)?.path,
     trust,
     unsetVariables
   }

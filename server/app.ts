@@ -172,6 +172,7 @@ const services = LayerNode.group([
   MessageV2.node,
   ModelLists.node,
   Permission.node,
+  Plugin.node,
   Project.node,
   ProjectIdentity.node,
   Provider.node,

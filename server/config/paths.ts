@@ -68,6 +68,12 @@ export function groupByOwner(directories: readonly string[]) {
   return { ownFolders, project, namedFolders }
 }
 
+/** Returns the folders that are not part of the project. */
+export function withoutProject(directories: readonly string[]) {
+  const { project } = groupByOwner(directories)
+  return directories.filter((folder) => !project.includes(folder))
+}
+
 /** The configuration folders that are part of the project. */
 export const foldersOfProject = (instance: ProjectFolders) =>
   Effect.map(directories(instance), (found) => groupByOwner(found).project)

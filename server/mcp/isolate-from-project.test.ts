@@ -15,6 +15,7 @@ import { folderWith } from "#test/tool.ts"
 function startIn(directory: string, server: Partial<McpLocalConfig> & Pick<McpLocalConfig, "command">) {
   const listed: string[] = []
   const config = Layer.mock(Config, {
+    isChangedServer: () => Effect.succeed(false),
     mayRun: (_, found = new Map(), { isOnlyListed } = { isOnlyListed: false }) =>
       Effect.sync(() => {
         for (const path of found.values())

@@ -25,6 +25,7 @@ export const isolateFromProject = Effect.fnUntraced(function* (name: string, ser
   const { command, cwd } = server
   const instance = yield* currentInstance
   const config = yield* Config
+  if (yield* config.isChangedServer(name)) return yield* Effect.fail(untrustedStatus("a changed program"))
   const folder = resolve(instance.directory, cwd ?? ".")
   if ((yield* config.mayRun("mcp")) || !contains(projectRoot(instance), folder)) return server
 

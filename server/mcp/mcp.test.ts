@@ -3,11 +3,13 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import type { McpLocalConfig } from "#common/records/config/server.ts"
 import type { PermissionRequest } from "#common/records/permission.ts"
+import type { FolderTrust } from "#common/records/trust.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 import { freePort } from "#test/free-port.ts"
@@ -201,18 +203,47 @@ it.live("lets a slow server finish starting after the timeout, and can switch of
   })
 })
 
-it.live("tries a server again that is started later", () =>
+it.live("tries a server again that is started later, or has crashed", () =>
   Effect.gen(function* () {
     const model = yield* startModel
     const port = yield* Effect.promise(freePort)
-    const mcp = { lab: { type: "remote", url: `http://127.0.0.1:${port}/sse` } } as const
+    const own = standIn()
+    const mcp = { lab: { type: "remote", url: `http://127.0.0.1:${port}/sse` }, own: own.config } as const
     const server = yield* startServer({ model: model.url, config: { mcp } })
-    expect(yield* Effect.promise(() => server.request("GET", "/mcp"))).toMatchObject({ lab: { status: "failed" } })
+    const status = Effect.promise(() => server.request("GET", "/mcp"))
+    expect(yield* status).toMatchObject({ lab: { status: "failed" }, own: { status: "connected" } })
     yield* startRemoteMcp({ port })
+    own.living().forEach((pid) => process.kill(pid, "SIGKILL"))
     yield* Effect.sleep("10 seconds")
-    expect(yield* Effect.promise(() => useTools(server, model, ["lab_shelf"]))).toMatchObject([{ output: "书架" }])
+    expect(yield* status).toMatchObject({ own: { status: "failed" } })
+    const tools = yield* Effect.promise(() => useTools(server, model, ["lab_shelf"], ["own_surroundings"]))
+    expect(tools).toMatchObject([{ output: "书架" }, { status: "completed" }])
   })
 )
+
+it.live("doesn't start a server again whose program has changed since the user trusted the folder", () => {
+  const { config, living } = standIn()
+  const program = `import ${JSON.stringify(resolve("#test/stand-in/mcp-local.ts"))}`
+  const mcp = { lab: { ...config, command: [process.execPath, "server.mjs"] } }
+  const files = { "server.mjs": program, "kestrune.json": JSON.stringify({ mcp }) }
+  const own = standIn()
+  const options = { files, config: { mcp: { own: own.config } }, environment: { KESTRUNE_PROJECT_TRUST: "ask" } }
+  return withServer(options, async (server, model) => {
+    const trust = () => server.request<FolderTrust>("GET", "/trust")
+    const held = { status: "failed", waitsForTrust: true }
+    await server.request("POST", "/trust", { fingerprint: (await trust()).fingerprint })
+    expect(await useTools(server, model, ["lab_surroundings"])).toMatchObject([{ status: "completed" }])
+    writeFileSync(join(server.project, "server.mjs"), `${program}\n`)
+    for (const pid of [...living(), ...own.living()]) process.kill(pid, "SIGKILL")
+    await sleep(10_000)
+    expect(await useTools(server, model, ["own_surroundings"])).toMatchObject([{ status: "completed" }])
+    expect(await server.request("GET", "/mcp")).toMatchObject({ lab: held, own: { status: "connected" } })
+    await server.request("POST", "/mcp/lab/connect")
+    expect(await server.request("GET", "/mcp")).toMatchObject({ lab: held })
+    expect(living()).toEqual([])
+    expect((await trust()).held).toMatchObject([{ kind: "mcp" }])
+  })
+})
 
 it.live("understands servers as their READMEs show them, and leaves out only those that it can't", () => {
   const { command, environment } = standIn().config
@@ -228,8 +259,15 @@ it.live("understands servers as their READMEs show them, and leaves out only tho
     const [surroundings] = await useTools(server, model, ["lab_surroundings"])
     expect(JSON.parse(surroundings!.output!).names).toContain("LAB_KEY")
     expect(await server.request("GET", "/config/problems")).toMatchObject([
-      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "odd", "command", "0"], line: 1 }] } },
-      { name: "ConfigInvalidError", data: { issues: [{ path: ["mcpServers", "错", "command"], line: 1 }] } }
+      {
+        name: "ConfigInvalidError",
+        data: {
+          issues: [
+            { path: ["mcpServers", "odd", "command", "0"], line: 1 },
+            { path: ["mcpServers", "错", "command"], line: 1 }
+          ]
+        }
+      }
     ])
   })
 })

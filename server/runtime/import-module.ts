@@ -1,8 +1,9 @@
 // Imports code from the user's disk: plugins, custom tools and installed packages.
 
+import { stat } from "node:fs/promises"
 import { createRequire } from "node:module"
 import { isAbsolute } from "node:path"
-import { pathToFileURL } from "node:url"
+import { fileURLToPath, pathToFileURL } from "node:url"
 
 type Exports = Readonly<Record<string, unknown>>
 
@@ -12,8 +13,19 @@ declare const releaseImport: ((specifier: string) => Promise<Exports>) | undefin
 /** Takes an absolute path, a file URL, or the name of one of the server's own packages. */
 export async function importModule(target: string): Promise<Exports> {
   if (!process.features.typescript) await import("#server/runtime/typescript/loader.ts")
-  const specifier = isAbsolute(target) ? pathToFileURL(target).href : target
+  const address = isAbsolute(target) ? pathToFileURL(target).href : target
+  const specifier = address.startsWith("file:") ? await addressOfVersion(address) : address
   return typeof releaseImport === "function" ? releaseImport(specifier) : import(/* @vite-ignore */ specifier)
+}
+
+const firstVersions = new Map<string, number>()
+
+/** Node keeps what it has once imported from an address, also an error. A file that the user has edited needs another. */
+async function addressOfVersion(address: string) {
+  const { mtimeMs } = await stat(fileURLToPath(address)).catch(() => ({ mtimeMs: 0 }))
+  const firstVersion = firstVersions.get(address) ?? mtimeMs
+  firstVersions.set(address, firstVersion)
+  return mtimeMs === firstVersion ? address : `${address}?${mtimeMs}`
 }
 
 /**

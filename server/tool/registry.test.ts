@@ -9,9 +9,10 @@ import type { PermissionRequest } from "#common/records/permission.ts"
 import type { QuestionRequest } from "#common/records/question.ts"
 import type { ToolListItem } from "#common/records/tool.ts"
 import { agentTools } from "#common/tool/agent-tools.ts"
-import { scriptedConfig, startServer, type TestServer, toolResultText, toolStates } from "#test/server.ts"
+import { scriptedConfig, startServer, type TestServer, toolResultText, toolStates, withServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
+import { failureOf } from "#test/with-session.ts"
 
 const offered = (server: TestServer, provider: string, model: string) =>
   Effect.promise(() => server.request<ToolListItem[]>("GET", `/experimental/tool?provider=${provider}&model=${model}`))
@@ -238,6 +239,30 @@ it.live("every tool that shows what files contain asks before it shows one with 
 )
 
 const zod = import.meta.resolve("zod")
+
+it.live("leaves out a tool or plugin until its error is mended, and says so, unless it replaces a built-in one", () => {
+  const tool = `export default { description: "", args: {}, execute: () => "" }`
+  const files = {
+    ".kestrune/tools/bad.js": `throw new Error("未写完")`,
+    ".kestrune/tools/good.js": tool,
+    "kestrune.json": `{ "shell": "/no/bash", "default_agent": "explore", "plugin": ["./缺.js"] }`
+  }
+  return withServer({ files }, async ({ project, request }) => {
+    assert.strictEqual((await request<string[]>("GET", "/experimental/tool/ids")).at(-1), "good")
+    assert.containSubset(await request("GET", "/config/problems"), [
+      { data: { path: join(project, "缺.js") } },
+      { data: { path: join(project, ".kestrune/tools/bad.js"), message: "未写完" } },
+      { data: { path: join(project, "kestrune.json"), issues: [{ path: ["default_agent"] }] } },
+      { data: { path: join(project, "kestrune.json"), issues: [{ path: ["shell"] }] } }
+    ])
+    writeFileSync(join(project, ".kestrune/tools/bad.js"), tool)
+    await request("POST", "/instance/dispose")
+    assert.include(await request<string[]>("GET", "/experimental/tool/ids"), "bad")
+    writeFileSync(join(project, ".kestrune/tools/bash.js"), "export default {{")
+    await request("POST", "/instance/dispose")
+    assert.match(await failureOf(request("GET", "/experimental/tool/ids")), /bash\.js/)
+  })
+})
 
 it.live("loads tools from the user's files, and lets a plugin change their parameters", () =>
   Effect.gen(function* () {

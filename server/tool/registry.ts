@@ -5,6 +5,7 @@ import type { AgentInfo } from "#common/records/agent.ts"
 import type { PermissionRuleset } from "#common/records/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
+import type { DefinitionError } from "#server/config/error.ts"
 import { evaluate, merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
@@ -25,7 +26,7 @@ import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { CodeMode, type ToolSwitches } from "#server/tool/code-mode.ts"
 import { convertParameters } from "#server/tool/custom/arguments.ts"
-import { customTools } from "#server/tool/custom/custom.ts"
+import { loadCustomTools } from "#server/tool/custom/custom.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { GlobTool } from "#server/tool/glob.ts"
@@ -66,6 +67,8 @@ export class ToolRegistry extends Context.Service<
     readonly ids: () => Effect.Effect<readonly string[]>
     /** The tools for this model and agent, with their final descriptions. */
     readonly tools: (caller: ToolCaller) => Effect.Effect<readonly Tool[]>
+    /** The errors of the user's tools that were left out. */
+    readonly leftOut: () => Effect.Effect<readonly DefinitionError[]>
     /** The read tool, which also reads the files that a user attaches to a prompt. */
     readonly read: () => Effect.Effect<Tool>
   }
@@ -129,7 +132,8 @@ function* make() {
         ...(flags.experimentalLspTool ? [yield* LspTool] : []),
         ...(flags.experimentalPlanMode && flags.client === "cli" ? [yield* PlanExitTool] : [])
       ]
-      return { tools: [...builtin, ...(yield* customTools)], read }
+      const { tools: customTools, leftOut } = yield* loadCustomTools(builtin.map(({ id }) => id))
+      return { tools: [...builtin, ...customTools], leftOut, read }
     }).pipe(Effect.withSpan("ToolRegistry.state"))
   )
 
@@ -182,6 +186,7 @@ function* make() {
       return (yield* all()).map(({ id }) => id)
     }),
     tools,
+    leftOut: () => Effect.map(state, ({ leftOut }) => leftOut),
     read: () => Effect.map(state, ({ read }) => read)
   })
 }

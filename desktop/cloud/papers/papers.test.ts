@@ -74,9 +74,9 @@ test("a search that the user stops fails as a whole", async () => {
 })
 
 test.for<[object, string[]]>([
-  [{}, ["深度学习：综述", "稿约与我", "2021", "2021年", "无年份"]],
+  [{}, ["深度学习：综述", "稿约与我", "2021", "2021年", "无年份", "RETRACTED: 深度学习：综述"]],
   [{ from_year: 2020, to_year: 2021 }, ["深度学习：综述", "2021"]],
-  [{ query: "《深度学习 综述》" }, ["深度学习：综述"]]
+  [{ query: "《深度学习 综述》" }, ["深度学习：综述", "RETRACTED: 深度学习：综述"]]
 ])("the filter %j keeps the papers %j", ([filters, titles]) => {
   const rows = [
     { title: "深度学习：综述", year: 2020 },
@@ -85,6 +85,7 @@ test.for<[object, string[]]>([
     { title: "2021", year: "2021" },
     { title: "2021年", year: "2021年" },
     { title: "无年份" },
+    { title: "RETRACTED: 深度学习：综述" },
     { title: " " },
     null
   ]

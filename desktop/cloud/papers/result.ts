@@ -3,6 +3,7 @@
 import { isRecord, type JsonRecord, recordOf } from "#common/json.ts"
 import { cutText } from "#desktop/cloud/answer.ts"
 import { citable } from "#desktop/cloud/knowledge/citation.ts"
+import { RETRACTION_PREFIX } from "#desktop/cloud/papers/public/paper.ts"
 import { type PaperQuery, paperTitleQuery } from "#desktop/cloud/papers/query.ts"
 
 /** The text fields of a row, its `year` and its `authors`. */
@@ -115,6 +116,7 @@ function isWanted({ query, from_year, to_year }: Filters) {
 
 const normalizeTitle = (title: string) =>
   title
+    .replace(RETRACTION_PREFIX, "")
     .normalize("NFKC")
     .toLowerCase()
     .replace(/[\s\p{P}]/gu, "")

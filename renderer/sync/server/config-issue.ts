@@ -38,6 +38,8 @@ function describeType(type: string, t: Translator["t"]) {
 type IssueText = Extract<TextKey, `error.config.${"is" | "type"}.${string}`>
 
 const MESSAGE_TEXTS: Readonly<Record<string, IssueText>> = {
+  "There is no such program": "error.config.is.noProgram",
+  "There is no such agent to talk with": "error.config.is.noAgent",
   "Missing key": "error.config.is.missing",
   "It stands there twice, and only the last one counts": "error.config.is.repeated"
 }

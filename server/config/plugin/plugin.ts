@@ -1,10 +1,12 @@
 // Loads the plugins of an open folder, and runs their hooks.
 
+import { fileURLToPath } from "node:url"
 import { Context, Effect, Layer } from "effect"
 import { isRecord } from "#common/json.ts"
 import { Event } from "#common/records/event.ts"
 import { NamedError } from "#common/records/named-error.ts"
 import { Config } from "#server/config/config.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { makePluginClient } from "#server/config/plugin/client.ts"
 import { applyDraft, draftOf } from "#server/config/plugin/draft.ts"
@@ -28,6 +30,8 @@ export class Plugin extends Context.Service<
     readonly init: () => Effect.Effect<void>
     /** Returns the hooks in the order of the configuration. */
     readonly list: () => Effect.Effect<readonly Hooks[]>
+    /** The errors of plugins that could not be loaded or started. */
+    readonly leftOut: () => Effect.Effect<readonly ConfigInvalidError[]>
     /**
      * Runs the handlers of all plugins one after the other, and returns the changed output. Handlers get copies: the
      * given records don't change, and unchanged parts of the result are the same objects. An error in a handler is a
@@ -53,18 +57,18 @@ function* make() {
   const events = yield* EventV2Bridge
   const flags = yield* RuntimeFlags
 
-  const report = (spec: string, stage: string, { message }: PluginError) =>
-    Effect.andThen(
-      Effect.logError("failed to load plugin", { plugin: spec, stage, error: message }),
-      events.publish(Event.SessionError, {
-        error: new NamedError.Unknown({ message: `Failed to load plugin ${spec}: ${message}` }).toObject()
-      })
-    )
-
-  const loadedHooks = yield* perInstance(
+  const state = yield* perInstance(
     Effect.gen(function* () {
+      const leftOut: ConfigInvalidError[] = []
       const items = flags.pure ? [] : yield* config.pluginOrigins()
-      if (items.length === 0) return []
+      if (items.length === 0) return { hooks: [], leftOut }
+      const report = Effect.fnUntraced(function* (spec: string, stage: string, { message }: PluginError) {
+        leftOut.push(new ConfigInvalidError({ path: spec.startsWith("file://") ? fileURLToPath(spec) : spec, message }))
+        yield* Effect.logError("failed to load plugin", { plugin: spec, stage, error: message })
+        const error = new NamedError.Unknown({ message: `Failed to load plugin ${spec}: ${message}` })
+        yield* events.publish(Event.SessionError, { error: error.toObject() })
+      })
+
       // A plugin may import packages that are just being installed.
       const wait = Effect.ignore(withPluginTimeout(config.waitForDependencies()), { log: "Warn" })
       yield* wait
@@ -97,13 +101,15 @@ function* make() {
         const configure = runPluginCode(() => hooks.config?.(settings))
         yield* Effect.catch(configure, (error) => report(spec, "config", error))
       }
-      return startedPlugins.map(({ hooks }) => hooks)
+      return { hooks: startedPlugins.map(({ hooks }) => hooks), leftOut }
     }).pipe(Effect.withSpan("Plugin.init"))
   )
+  const loadedHooks = Effect.map(state, ({ hooks }) => hooks)
 
   return Plugin.of({
     init: () => Effect.asVoid(loadedHooks),
     list: () => loadedHooks,
+    leftOut: () => Effect.map(state, ({ leftOut }) => leftOut),
     trigger: (name, input, output) =>
       Effect.flatMap(loadedHooks, (all) => {
         const hooksWithHandler = all.filter((hooks) => typeof hooks[name] === "function")

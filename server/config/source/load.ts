@@ -2,6 +2,7 @@
 
 import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
+import { recordOf } from "#common/json.ts"
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
@@ -11,7 +12,8 @@ import {
   isOwnFile,
   managedConfigDir,
   projectFiles,
-  settingsFilesOf
+  settingsFilesOf,
+  withoutProject
 } from "#server/config/paths.ts"
 import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
 import { loadConsole } from "#server/config/source/console.ts"
@@ -49,24 +51,26 @@ export const loadConfig = Effect.fn("Config.load")(function* (instance: Pick<Ins
   for (const { setting, variable, source } of unsetVariables) {
     yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
   }
-  const codeFolders = trust.isAgreed
-    ? folders
-    : folders.filter((folder) => !groupByOwner(folders).project.includes(folder))
-  /** If several commands have the same name, the last one applies. */
+  /** Returns the source whose value of a setting, or of a member of it, applies. */
+  const findSource = (setting: keyof ConfigInfo, member?: string) =>
+    sources.findLast(({ info: { [setting]: value } }) =>
+      member === undefined ? value !== undefined : Object.hasOwn(recordOf(value), member)
+    )
   const isHeldCommand = (name: string) => {
-    const source = sources.findLast(({ info }) => Object.hasOwn(info.command ?? {}, name))
+    const source = findSource("command", name)
     return source !== undefined && isUntrusted(source)
   }
   return {
     config,
     consoleState: console.state,
     directories: folders,
-    codeFolders,
+    codeFolders: trust.isAgreed ? folders : withoutProject(folders),
     filled,
     isHeldCommand,
     leftOut: sources.flatMap(({ leftOut = [] }) => leftOut),
     ownConfig: isLimited ? (yield* mergeSources(ownSources)).config : undefined,
     pluginOrigins,
+    sourceOf: (...setting: Parameters<typeof findSource>) => findSource(...setting)?.path,
     trust,
     unsetVariables
   }

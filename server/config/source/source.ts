@@ -66,27 +66,27 @@ export const loadText = Effect.fnUntraced(function* (written: string, source: Co
   } satisfies Source
 })
 
-type DecodedFile = Pick<Source, "info"> & { readonly leftOut: readonly ConfigInvalidError[] }
-
 /** An MCP server that can't be understood is switched off, so that it doesn't stop the conversations. */
-export const decodeFile = (value: unknown, path: string): Effect.Effect<DecodedFile, ConfigInvalidError> =>
-  Effect.map(decodeConfig(value, path), (info) => {
-    const unclearServers = Record.filter(info.mcp ?? {}, (entry) => Object.keys(entry).length === 0)
-    const issues = Object.keys(unclearServers).map((name) => ({
-      path: ["mcp", name, "command"],
-      message: "Missing key"
-    }))
-    return { info, leftOut: issues.length === 0 ? [] : [new ConfigInvalidError({ path, issues })] }
-  }).pipe(
-    Effect.catch((error) => {
-      const { issues = [] } = error.data
-      const names = issues.map(({ path: [section, name] }) => (section === "mcp" ? name : undefined))
-      if (!isRecord(value) || !isRecord(value["mcp"]) || names.includes(undefined)) return Effect.fail(error)
-      const off = Object.fromEntries(names.map((name) => [name, { enabled: false }]))
-      const remaining = { ...value, mcp: { ...value["mcp"], ...off } }
-      return Effect.map(decodeFile(remaining, path), ({ info, leftOut }) => ({ info, leftOut: [error, ...leftOut] }))
-    })
-  )
+export const decodeFile = Effect.fnUntraced(function* (value: unknown, path: string) {
+  const settings = recordOf(value)
+  const servers = recordOf(settings["mcp"])
+  const invalid = (yield* Effect.forEach(Object.entries(servers), (server) => findIssues(server, path))).flat()
+  const off = Object.fromEntries(invalid.map(({ path: [, name] }) => [name, { enabled: false }]))
+  const info = yield* decodeConfig(invalid.length > 0 ? { ...settings, mcp: { ...servers, ...off } } : value, path)
+  const unclearServers = Record.filter(info.mcp ?? {}, (entry) => Object.keys(entry).length === 0)
+  const unclear = Object.keys(unclearServers).map((name) => ({
+    path: ["mcp", name, "command"],
+    message: "Missing key"
+  }))
+  const issues = [...invalid, ...unclear]
+  return { info, leftOut: issues.length > 0 ? [new ConfigInvalidError({ path, issues })] : [] }
+})
+
+const findIssues = ([name, entry]: readonly [name: string, entry: unknown], path: string) =>
+  Effect.match(validateSettings(ConfigInfo, { mcp: { [name]: entry } }, path), {
+    onSuccess: () => [],
+    onFailure: ({ data: { issues = [] } }) => issues
+  })
 
 /** Adds the line of each invalid setting, and names it as the file does. */
 function withLines(

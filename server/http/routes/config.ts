@@ -7,15 +7,21 @@ import { isRecord } from "#common/json.ts"
 import { ConfigInfo } from "#common/records/config/config.ts"
 import { ConfigProblem } from "#common/records/config/problem.ts"
 import { ConfigProviders } from "#common/records/provider.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { defaultAgent } from "#server/config/agent/default.ts"
 import { Config } from "#server/config/config.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace/routing.ts"
 import { isSensitiveName } from "#server/llm/secrets.ts"
+import { Shell } from "#server/project/shell/shell.ts"
 import { defaultModelIDs } from "#server/provider/model/choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
 
 const query = WorkspaceRoutingQuery
 
@@ -37,7 +43,7 @@ export const ConfigGroup = HttpApiGroup.make("config")
       operation(
         "config.problems",
         "List what is left out of the configuration",
-        "The errors of agents, commands and skills whose files can't be understood. Everything else works without them."
+        "The errors of agents, commands, skills, plugins and tools that can't be loaded. Everything else works without them."
       )
     ),
     HttpApiEndpoint.get("providers", "/config/providers", { query, success: ConfigProviders }).annotateMerge(
@@ -62,9 +68,14 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
     problems: Effect.fn("ConfigHttpApi.problems")(function* () {
-      const definitions = yield* Config.use((config) => config.leftOut())
-      const skills = yield* Skill.use((skills) => skills.leftOut())
-      return [...definitions, ...skills].map((error) => error.toObject())
+      const found = yield* Effect.all([
+        Config.use((config) => config.leftOut()),
+        Skill.use((skills) => skills.leftOut()),
+        Plugin.use((plugins) => plugins.leftOut()),
+        ToolRegistry.use((tools) => tools.leftOut()),
+        findUnknownNames
+      ])
+      return found.flat().map((error) => error.toObject())
     }),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())
@@ -76,6 +87,23 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
     })
   })
 )
+
+/** Finds settings that name an agent or a program that isn't there, so that another one is used. */
+const findUnknownNames = Effect.gen(function* () {
+  const config = yield* Config
+  const { default_agent: agent, shell } = yield* config.get()
+  const agents = yield* Agent.use((agents) => agents.list())
+  const unknownNames = [
+    ...(agent !== undefined && defaultAgent(agents, agent)?.name !== agent ? ["default_agent" as const] : []),
+    ...(shell !== undefined && !Shell.exists(shell) ? ["shell" as const] : [])
+  ]
+  return yield* Effect.forEach(unknownNames, (setting) =>
+    Effect.map(config.sourceOf(setting), (path = "") => {
+      const message = setting === "shell" ? "There is no such program" : "There is no such agent to talk with"
+      return new ConfigInvalidError({ path, issues: [{ path: [setting], message }] })
+    })
+  )
+})
 
 /** These sections are passed to other programs and computers. In others, such a name may be a pattern or a folder. */
 const sectionsWithKeys = ["provider", "mcp", "lsp", "formatter"] as const

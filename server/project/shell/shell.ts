@@ -64,6 +64,9 @@ function full(shell: string, environment = process.env, { platform, find } = thi
   return (isBare ? find(path, environment) : undefined) ?? path
 }
 
+/** Whether there is such a program. Without the configured one, another is used. */
+const exists = (shell: string) => which(full(shell)) !== undefined
+
 /** Returns the configured shell, or else the user's, or else an installed one. */
 const createChooser =
   (fits: (shell: string) => boolean, windowsShells: readonly string[]) =>
@@ -142,4 +145,4 @@ function readRegisteredShells(register: string) {
   }
 }
 
-export const Shell = { name, toKind, posix, ps, gitbash, full, preferred, acceptable, args, plainArgs, list }
+export const Shell = { name, toKind, posix, ps, gitbash, full, exists, preferred, acceptable, args, plainArgs, list }

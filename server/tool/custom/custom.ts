@@ -3,6 +3,7 @@
 import { parse } from "node:path"
 import { Effect } from "effect"
 import { Config } from "#server/config/config.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toolName } from "#server/mcp/key.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
@@ -10,7 +11,11 @@ import { Glob } from "#server/runtime/file/glob.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 import { fromDefinition, isPluginTool, type PluginToolDefinition } from "#server/tool/custom/definition.ts"
 
-export const customTools = Effect.gen(function* () {
+/**
+ * A file or tool with an error is left out. If it would replace one of the built-in tools, this dies instead: the user
+ * may have written it to restrict that one.
+ */
+export const loadCustomTools = Effect.fnUntraced(function* (builtInIds: readonly string[]) {
   const config = yield* Config
   const plugins = yield* Plugin
 
@@ -19,28 +24,34 @@ export const customTools = Effect.gen(function* () {
   const files = (yield* Effect.promise(() => Promise.all(directories.map(scan)))).flat()
   if (files.length > 0) yield* config.waitForDependencies()
 
+  const [definitionsOfFiles, unreadableFiles] = yield* Effect.partition(files, (file) => {
+    const { name } = parse(file)
+    const mayReplace = builtInIds.some((id) => id === name || id.startsWith(`${name}_`))
+    return Effect.catchDefect(definitionsIn(file), reportFailure(file, mayReplace))
+  })
   const definitions = [
-    ...(yield* Effect.forEach(files, definitionsIn)).flat(),
+    ...definitionsOfFiles.flat(),
     ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as NamedDefinition[])
   ]
-  return yield* Effect.forEach(definitions, ([id, definition]) =>
-    Effect.catchDefect(fromDefinition(toolName(id), definition), loadFailure(`The tool "${id}"`))
+  const [tools, unusable] = yield* Effect.partition(definitions, ([id, definition]) =>
+    Effect.catchDefect(fromDefinition(toolName(id), definition), reportFailure(id, builtInIds.includes(id)))
   )
+  return { tools, leftOut: [...unreadableFiles, ...unusable] }
 })
 
 type NamedDefinition = readonly [id: string, PluginToolDefinition]
 
 /** A default export is named after its file, a named export after the file and the export: `file_export`. */
 const definitionsIn = Effect.fnUntraced(function* (file: string) {
-  const exports = yield* Effect.catchDefect(
-    Effect.promise(() => importModule(file)),
-    loadFailure(`The tool file ${file}`)
-  )
+  const exports = yield* Effect.promise(() => importModule(file))
   const { name } = parse(file)
   return Object.entries(exports).flatMap(([key, value]): readonly NamedDefinition[] =>
     isPluginTool(value) ? [[key === "default" ? name : `${name}_${key}`, value]] : []
   )
 })
 
-const loadFailure = (what: string) => (cause: unknown) =>
-  Effect.die(new Error(`${what} could not be loaded: ${errorMessage(cause)}`, { cause }))
+const reportFailure = (path: string, isFatal: boolean) => (cause: unknown) => {
+  const error = new ConfigInvalidError({ path, message: errorMessage(cause) }, { cause })
+  if (isFatal) return Effect.die(error)
+  return Effect.andThen(Effect.logError("tool left out", { path, error: errorMessage(cause) }), Effect.fail(error))
+}

@@ -27,3 +27,6 @@ export interface PaperRow {
   doi?: string
   authors: string[]
 }
+
+/** Publishers write it before the title of a paper that no longer counts. */
+export const RETRACTION_PREFIX = /^(?:retracted|withdrawn)(?: article)?:\s*/i

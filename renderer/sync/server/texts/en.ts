@@ -19,6 +19,8 @@ const texts = {
   "error.config.writtenAs": "should be “{{name}}”",
   "error.config.is.missing": "is missing",
   "error.config.is.repeated": "is there twice, and only the last one counts",
+  "error.config.is.noProgram": "names a program that isn’t there, so another one is used",
+  "error.config.is.noAgent": "names no agent that you can talk with, so the usual one is used",
   "error.config.type.text": "text in quotation marks",
   "error.config.type.number": "a number",
   "error.config.type.integer": "a whole number",

@@ -22,6 +22,8 @@ export default {
   "error.config.writtenAs": "应写作“{{name}}”",
   "error.config.is.missing": "缺少这一项",
   "error.config.is.repeated": "出现了两次，只有最后一次有效",
+  "error.config.is.noProgram": "指定的程序不存在，已改用其他程序",
+  "error.config.is.noAgent": "指定的助手不存在或不能直接对话，已改用默认助手",
   "error.config.type.text": "带引号的文本",
   "error.config.type.number": "数字",
   "error.config.type.integer": "整数",

@@ -22,6 +22,8 @@ export default {
   "error.config.writtenAs": "應寫作「{{name}}」",
   "error.config.is.missing": "缺少這一項",
   "error.config.is.repeated": "出現了兩次，只有最後一次有效",
+  "error.config.is.noProgram": "指定的程式不存在，已改用其他程式",
+  "error.config.is.noAgent": "指定的助手不存在或不能直接對話，已改用預設助手",
   "error.config.type.text": "帶引號的文字",
   "error.config.type.number": "數字",
   "error.config.type.integer": "整數",

@@ -8,6 +8,7 @@ import { showTypedCommand } from "#desktop/plugin/command.ts"
 import { gatewayProvider, type ProviderEntry } from "#desktop/plugin/provider/provider.ts"
 import type { Project } from "#desktop/plugin/provider/reopen.ts"
 import { reportDecisions } from "#desktop/plugin/tool/latex/decisions.ts"
+import { followRevert, withdrawReverted } from "#desktop/plugin/tool/latex/revert.ts"
 import { serverTools } from "#desktop/plugin/tool/run.ts"
 import { toolsFor } from "#desktop/plugin/tool/table.ts"
 
@@ -33,8 +34,12 @@ export default {
   server: (project: Project) => ({
     config: (config: Config) => configure(config, project),
     tool,
-    "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) =>
-      reportDecisions(client, project.client, prompt),
+    "chat.message": async (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) => {
+      await withdrawReverted(client, prompt.message.sessionID)
+      await reportDecisions(client, project.client, prompt)
+    },
+    "session.revert": (reverted: Parameters<typeof followRevert>[1], kept: { papers: readonly string[] }) =>
+      followRevert(client, reverted, kept),
     "command.execute.before": showTypedCommand
   })
 }

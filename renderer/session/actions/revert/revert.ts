@@ -8,6 +8,7 @@ import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { announce } from "#renderer/kit/announcement.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
@@ -142,6 +143,7 @@ export function createRevertActions(input: {
     // The message returns to the editor with its attachments.
     const hasFiles = !partsOf(messageID).some(lacksBytes) || (await loadFiles(messageID))
     if (hasFiles) await moveRevertPoint(request, t)
+    sendEvent("quorvel:latex-review-resolved", {})
     // Has no effect if `onMoved` was called.
     outcome.resolve(false)
     if (await outcome.promise) owner.run(() => announceMove(kind))

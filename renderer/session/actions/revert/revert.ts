@@ -137,13 +137,13 @@ export function createRevertActions(input: {
       updatePrompt: (state: PromptState) => keepPrompt || showInEditor(state, messageID),
       onMoved() {
         outcome.resolve(true)
+        sendEvent("quorvel:latex-review-resolved", {})
         if (follow) owner.run(() => input.setActiveMessage(lastKeptID))
       }
     }
     // The message returns to the editor with its attachments.
     const hasFiles = !partsOf(messageID).some(lacksBytes) || (await loadFiles(messageID))
     if (hasFiles) await moveRevertPoint(request, t)
-    sendEvent("quorvel:latex-review-resolved", {})
     // Has no effect if `onMoved` was called.
     outcome.resolve(false)
     if (await outcome.promise) owner.run(() => announceMove(kind))

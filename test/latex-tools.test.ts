@@ -212,8 +212,14 @@ it.live(
         expect(await texts()).toEqual(["% 引言\n", "% 致谢\n"])
 
         await moveRevertPoint("revert", second?.info.id)
+        // A shell command makes the revert final.
+        await server.request("POST", `/session/${session.id}/shell`, { agent: "build", command: "true" })
+        const command = (await server.messages(session)).findLast(({ info }) => info.role === "user")
+        await moveRevertPoint("revert", command?.info.id)
+        expect(await texts()).toEqual(["% 引言\n"])
         await expect(client.ecosystem("latex.accept", { project_id, batch_id })).rejects.toThrow("已处理")
         // A page may still show what it has loaded before.
+        await client.reviewLatexEdits(project_id, { selection: { batchID: String(batch_id) }, action: "accept" })
         await client.reviewLatexEdits(project_id, { selection: { editIDs }, action: "accept" })
         const paper = async () => String(recordOf(await client.latexRead(project_id, "main.tex"))["content"])
         expect((await paper()).match(/% \p{Script=Han}+/gu)).toEqual(["% 引言", "% 数据"])

@@ -34,12 +34,12 @@ export default {
   server: (project: Project) => ({
     config: (config: Config) => configure(config, project),
     tool,
-    "chat.message": async (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) => {
-      await withdrawReverted(client, prompt.message.sessionID)
-      await reportDecisions(client, project.client, prompt)
-    },
-    "session.revert": (reverted: Parameters<typeof followRevert>[1], kept: { papers: readonly string[] }) =>
-      followRevert(client, reverted, kept),
+    "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) =>
+      Promise.all([
+        withdrawReverted(client, prompt.message.sessionID),
+        reportDecisions(client, project.client, prompt)
+      ]),
+    "session.revert": followRevert.bind(undefined, client),
     "command.execute.before": showTypedCommand
   })
 }

@@ -14,7 +14,7 @@ export interface Conversation {
   sessionID: string
 }
 
-export type RecordKind = "latex-selection" | "latex-proposals" | "latex-reverted" | "word-selection" | "session-project"
+export type RecordKind = "latex-selection" | "latex-proposals" | "word-selection" | "session-project"
 
 /**
  * Reads, writes and removes a record. The caller must run inside `locked`. A record of another account or conversation

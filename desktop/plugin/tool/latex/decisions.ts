@@ -4,10 +4,10 @@ import type { KestruneClient } from "#common/client/client.ts"
 import { generateID } from "#common/identifier.ts"
 import { type JsonRecord, optionalText } from "#common/json.ts"
 import type { Part, UserMessage } from "#common/records/message.ts"
-import { cutText } from "#desktop/cloud/answer.ts"
+import { cutText, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type Conversation, conversationPath, conversationRecord } from "#desktop/cloud/conversation/record.ts"
-import { editsIn, type ProposedEdit } from "#desktop/cloud/latex/reverted-edits.ts"
+import { editOf, type ProposedEdit } from "#desktop/cloud/latex/reverted-edits.ts"
 import { withLock } from "#desktop/cloud/lock.ts"
 import { pendingIn, proposalsIn, readEdits, TIMEOUT_MS } from "#desktop/plugin/tool/latex/proposed-edits.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
@@ -53,8 +53,9 @@ export async function reportDecisions(
     if (copied.length > 0) await update(client, conversation, async () => copied)
     else if (editsIn(record).length === 0) return
     let decided: JsonRecord[] = []
+    const options = { userID: identity.userID, signal: AbortSignal.timeout(TIMEOUT_MS) }
     await update(client, conversation, async (edits) => {
-      decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
+      decided = (await readEdits(client, options, edits)).filter(({ status }) => status !== "pending")
       return edits.filter(({ id }) => !decided.some((edit) => edit["id"] === id))
     })
     const lines = Object.entries(DECISIONS).flatMap(([decision, sentence]) => {
@@ -90,6 +91,8 @@ async function proposalsInCopy(server: KestruneClient, sessionID: string): Promi
   const { data: messages = [] } = await server.session.messages({ sessionID, limit: MAX_SEARCHED, brief: true })
   return messages.flatMap(({ parts }) => parts.flatMap(proposalsIn))
 }
+
+const editsIn = (record: JsonRecord) => recordsOf(record["edits"]).map(editOf)
 
 const logFailure = (error: unknown) => console.warn("The user's decisions on proposed edits are not known", error)
 

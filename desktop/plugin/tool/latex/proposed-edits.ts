@@ -4,11 +4,12 @@ import { randomUUID } from "node:crypto"
 import { type JsonRecord, optionalText, parseJson, recordOf, textOf } from "#common/json.ts"
 import type { Part } from "#common/records/message.ts"
 import { recordsOf } from "#desktop/cloud/answer.ts"
+import type { CallOptions } from "#desktop/cloud/capability/call.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { NativeOperation } from "#desktop/cloud/latex/native-schema.ts"
 import type { ProposedEdit } from "#desktop/cloud/latex/reverted-edits.ts"
 
-/** A prompt or an undo waits for the answer. */
+/** The user waits for the answers, with a prompt or an undo. */
 export const TIMEOUT_MS = 3000
 /** The service's limit for one operation. */
 const MAX_IDS = 8
@@ -27,8 +28,8 @@ export function pendingIn(receipt: JsonRecord, projectID: string): ProposedEdit[
   return pending.map(({ id }) => ({ id: String(id), batchID, projectID }))
 }
 
-export async function readEdits(client: QuorvelClient, userID: string, edits: readonly ProposedEdit[]) {
-  const answers = await operate(client, userID, edits, (edit_ids) => ({
+export async function readEdits(client: QuorvelClient, options: CallOptions, edits: readonly ProposedEdit[]) {
+  const answers = await operate(client, options, edits, (edit_ids) => ({
     operation: "read_latex_pending_edits",
     arguments: { edit_ids, include_resolved: true }
   }))
@@ -40,8 +41,8 @@ export async function readEdits(client: QuorvelClient, userID: string, edits: re
 }
 
 /** Has no effect on those that the user has decided. */
-export const withdrawEdits = (client: QuorvelClient, userID: string, edits: readonly ProposedEdit[]) =>
-  operate(client, userID, edits, (edit_ids) => ({
+export const withdrawEdits = (client: QuorvelClient, options: CallOptions, edits: readonly ProposedEdit[]) =>
+  operate(client, options, edits, (edit_ids) => ({
     operation: "withdraw_latex_pending_edits",
     arguments: { edit_ids }
   }))
@@ -49,16 +50,15 @@ export const withdrawEdits = (client: QuorvelClient, userID: string, edits: read
 /** Runs an operation for all edits, in as many requests as it needs. */
 function operate(
   client: QuorvelClient,
-  userID: string,
+  options: CallOptions,
   edits: readonly ProposedEdit[],
   operationFor: (edit_ids: string[]) => NativeOperation
 ) {
-  const signal = AbortSignal.timeout(TIMEOUT_MS)
   const requests = [...Map.groupBy(edits, ({ projectID }) => projectID)].flatMap(([projectID, ofProject]) =>
     Array.from({ length: Math.ceil(ofProject.length / MAX_IDS) }, async (_, index) => {
       const edit_ids = ofProject.slice(index * MAX_IDS, (index + 1) * MAX_IDS).map(({ id }) => id)
       const request = { request_id: randomUUID(), operations: [operationFor(edit_ids)] }
-      return { edit_ids, answer: await client.latexNativeExecute(projectID, request, { userID, signal }) }
+      return { edit_ids, answer: await client.latexNativeExecute(projectID, request, options) }
     })
   )
   return Promise.all(requests)

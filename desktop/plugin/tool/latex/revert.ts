@@ -2,8 +2,14 @@
 
 import type { Part } from "#common/records/message.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { readRevertedEdits, setRevertedEdits } from "#desktop/cloud/latex/reverted-edits.ts"
-import { proposalsIn, readEdits, withdrawEdits } from "#desktop/plugin/tool/latex/proposed-edits.ts"
+import { readRevertedEdits, writeRevertedEdits } from "#desktop/cloud/latex/reverted-edits.ts"
+import { proposalsIn, readEdits, TIMEOUT_MS, withdrawEdits } from "#desktop/plugin/tool/latex/proposed-edits.ts"
+
+interface Revert {
+  sessionID: string
+  parts: readonly Part[]
+  isFirst: boolean
+}
 
 /**
  * Hides the edits that the reverted parts propose, and shows those again that are no longer reverted. Adds the files in
@@ -11,38 +17,45 @@ import { proposalsIn, readEdits, withdrawEdits } from "#desktop/plugin/tool/late
  */
 export async function followRevert(
   client: QuorvelClient,
-  { sessionID, parts }: { sessionID: string; parts: readonly Part[] },
+  { sessionID, parts, isFirst }: Revert,
   kept: { papers: readonly string[] }
 ) {
   const edits = parts.flatMap(proposalsIn)
-  await withConversation(client, sessionID, async (conversation) => {
-    await setRevertedEdits(client, conversation, edits)
-    const accepted = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status === "accepted")
+  const earlier = await readRevertedEdits(client, sessionID)
+  // Hidden before their states are read, so that none can be accepted unseen.
+  await writeRevertedEdits(client, sessionID, [
+    // Not withdrawn yet: the service was down, or a shell command has made their revert final.
+    ...earlier.filter(({ isFinal }) => isFinal || isFirst).map((edit) => ({ ...edit, isFinal: true })),
+    ...edits.map((edit) => ({ ...edit, isFinal: false }))
+  ])
+  if (edits.length === 0) return
+  try {
+    const accepted = (await readEdits(client, await callOptions(client), edits)).filter(
+      ({ status }) => status === "accepted"
+    )
     kept.papers = [...new Set([...kept.papers, ...accepted.map(({ path }) => String(path))])]
-  })
+  } catch (error) {
+    console.warn("It is not known whether the user has accepted edits of reverted messages", error)
+  }
 }
 
-/** The next prompt makes a revert final. Edits that the service doesn't withdraw now stay hidden. */
-export const withdrawReverted = (client: QuorvelClient, sessionID: string) =>
-  withConversation(client, sessionID, async (conversation) => {
-    const edits = await readRevertedEdits(client, conversation)
+/** The next prompt makes a revert final. Never throws: edits that the service doesn't withdraw now stay hidden. */
+export async function withdrawReverted(client: QuorvelClient, sessionID: string) {
+  try {
+    const edits = await readRevertedEdits(client, sessionID)
     if (edits.length === 0) return
-    await withdrawEdits(client, conversation.userID, edits)
-    const states = await readEdits(client, conversation.userID, edits)
+    const options = await callOptions(client)
+    await withdrawEdits(client, options, edits)
+    const states = await readEdits(client, options, edits)
     const pendingIDs = new Set(states.filter(({ status }) => status === "pending").map(({ id }) => id))
     const remaining = edits.filter(({ id }) => pendingIDs.has(id))
-    await setRevertedEdits(client, conversation, remaining)
-  })
-
-/** Never throws: neither an undo nor a prompt fails because of the service. */
-async function withConversation(
-  client: QuorvelClient,
-  sessionID: string,
-  work: (conversation: { userID: string; sessionID: string }) => Promise<void>
-) {
-  const { userID } = await client.status().catch(() => ({ userID: "" }))
-  if (!userID) return
-  await work({ userID, sessionID }).catch((error: unknown) =>
-    console.warn("The proposed edits of reverted messages were not all taken back", error)
-  )
+    await writeRevertedEdits(client, sessionID, remaining)
+  } catch (error) {
+    console.warn("The proposed edits of reverted messages were not withdrawn", error)
+  }
 }
+
+const callOptions = async (client: QuorvelClient) => ({
+  userID: (await client.status()).userID,
+  signal: AbortSignal.timeout(TIMEOUT_MS)
+})

@@ -8,6 +8,7 @@ import { showTypedCommand } from "#desktop/plugin/command.ts"
 import { gatewayProvider, type ProviderEntry } from "#desktop/plugin/provider/provider.ts"
 import type { Project } from "#desktop/plugin/provider/reopen.ts"
 import { reportDecisions } from "#desktop/plugin/tool/latex/decisions.ts"
+import { followRevert, withdrawReverted } from "#desktop/plugin/tool/latex/revert.ts"
 import { serverTools } from "#desktop/plugin/tool/run.ts"
 import { toolsFor } from "#desktop/plugin/tool/table.ts"
 
@@ -34,7 +35,11 @@ export default {
     config: (config: Config) => configure(config, project),
     tool,
     "chat.message": (_: unknown, prompt: Parameters<typeof reportDecisions>[2]) =>
-      reportDecisions(client, project.client, prompt),
+      Promise.all([
+        withdrawReverted(client, prompt.message.sessionID),
+        reportDecisions(client, project.client, prompt)
+      ]),
+    "session.revert": followRevert.bind(undefined, client),
     "command.execute.before": showTypedCommand
   })
 }

@@ -214,6 +214,10 @@ test("the agent's suggestions wait for the user while typing continues, and the 
   await showProject(desk, project_id, "main.tex")
   const proposals = canvas.locator("[data-review-id]").filter({ visible: true })
   await expect.poll(() => proposals.count()).toBe(2)
+  await desk.send("/undo")
+  await expect.poll(() => proposals.count()).toBe(0)
+  await desk.send("/redo")
+  await expect.poll(() => proposals.count()).toBe(2)
   const stored = () => ask(page, "quorvel.latex.read", project_id, "main.tex")
   expect(await stored()).toMatchObject({ value: { content: text } })
 

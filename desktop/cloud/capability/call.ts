@@ -1,7 +1,9 @@
 // Calls a capability of the backend by its name.
 
+import { messageText } from "#common/native/message-text.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import { latexPdf } from "#desktop/cloud/latex/pdf.ts"
+import { hideReverted, withoutReverted } from "#desktop/cloud/latex/reverted-edits.ts"
 import { download, request, type RequestOptions } from "#desktop/cloud/request/request.ts"
 import type { Cloud } from "#desktop/cloud/settings.ts"
 
@@ -16,7 +18,10 @@ const FILE_TIMEOUT_MS = 120_000
 
 export async function ecosystem(cloud: Cloud, name: string, parameters: unknown, options: CallOptions = {}) {
   const { method, path, body, effect } = ecosystemRequest(name, parameters)
+  if (name === "latex.accept" && !(await withoutReverted(cloud, { batch_id: String(body?.["batch_id"]) })))
+    throw new Error(messageText("local.editGone"))
   const answer = request(cloud, method, path, { ...options, payload: body, timeoutMs: TIMEOUT_MS[effect] })
+  if (name === "latex.pending") return hideReverted(cloud, await answer)
   return effect === "read" ? answer : answer.finally(() => cloud.latexListings.clear())
 }
 

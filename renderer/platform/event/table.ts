@@ -39,8 +39,8 @@ export interface WindowEvents {
   "quorvel:open-project": { module: ToolModule; id: string; docType?: string | undefined }
   /** Work on a module has ended, such as a compilation. */
   "quorvel:tool-end": { module: ToolModule }
-  /** Proposed edits have been accepted or rejected. */
-  "quorvel:latex-review-resolved": { projectID: string; accountID: string }
+  /** Proposed edits have been accepted, rejected, or taken back with their message. */
+  "quorvel:latex-review-resolved": { projectID?: string; accountID?: string }
   /** The list of visited documents has changed. */
   "quorvel:documents-recents": void
 

@@ -37,10 +37,10 @@ function OverwrittenFiles(props: { overwritten: SetBack; sessionID: string }) {
   )
 }
 
-export function overwrittenTextsOf({ isNew = false, isExchanged }: SetBackFile): VersionTexts {
+export function overwrittenTextsOf({ isNew = false, isExchanged, hasReplaced = false }: SetBackFile): VersionTexts {
   if (isNew) {
     return isExchanged
-      ? { state: "ui.setBack.returned", action: "ui.setBack.moveOut" }
+      ? { state: "ui.setBack.returned", action: hasReplaced ? "ui.setBack.takeOther" : "ui.setBack.moveOut" }
       : { state: "ui.tool.overwritten.isDeleted", action: "ui.setBack.return" }
   }
   return isExchanged

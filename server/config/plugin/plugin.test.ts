@@ -115,3 +115,21 @@ it.live("a hook's changes of the history affect neither the stored history nor l
     })
   })
 )
+
+it.live("a message can be reverted and restored although a plugin's hook fails", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const hooks = `"session.revert"() { throw new Error("slip") }`
+    const options = { model: model.url, files: { "own.mjs": pluginOf(hooks) }, config: { plugin: ["./own.mjs"] } }
+    const server = yield* startServer(options)
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      model.say("好")
+      await server.prompt(session, "问")
+      const messageID = (await server.messages(session))[0]!.info.id
+      const move = (action: string) => server.request("POST", `/session/${session.id}/${action}`, { messageID })
+      expect(await move("revert")).toMatchObject({ revert: { messageID } })
+      expect(await move("unrevert")).not.toHaveProperty("revert")
+    })
+  })
+)

@@ -1,26 +1,18 @@
 // Tells the model with the next prompt what has become of its proposed edits. It would take them for pending.
 
-import { randomUUID } from "node:crypto"
 import type { KestruneClient } from "#common/client/client.ts"
 import { generateID } from "#common/identifier.ts"
-import { type JsonRecord, optionalText, parseJson, recordOf } from "#common/json.ts"
+import { type JsonRecord, optionalText } from "#common/json.ts"
 import type { Part, UserMessage } from "#common/records/message.ts"
 import { cutText, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { type Conversation, conversationPath, conversationRecord } from "#desktop/cloud/conversation/record.ts"
+import { editOf, type ProposedEdit } from "#desktop/cloud/latex/reverted-edits.ts"
 import { withLock } from "#desktop/cloud/lock.ts"
+import { pendingIn, proposalsIn, readEdits, TIMEOUT_MS } from "#desktop/plugin/tool/latex/proposed-edits.ts"
 import type { ToolScope } from "#desktop/plugin/tool/tool.ts"
 
-interface ProposedEdit {
-  id: string
-  projectID: string
-}
-
 const KIND = "latex-proposals"
-/** The prompt waits for the user's decisions. If they don't arrive in time, the next prompt asks again. */
-const TIMEOUT_MS = 3000
-/** The service's limit for one operation. */
-const MAX_IDS = 8
 const MAX_EDITS = 80
 const MAX_QUOTES = 8
 const QUOTED_LENGTH = 40
@@ -36,9 +28,6 @@ export async function rememberProposal(
   await update(client, conversation, async (earlier) => [...earlier, ...edits]).catch(logFailure)
 }
 
-const pendingIn = (receipt: JsonRecord, projectID: string): ProposedEdit[] =>
-  recordsOf(receipt["edits"]).flatMap(({ id, status }) => (status === "pending" ? [{ id: String(id), projectID }] : []))
-
 const DECISIONS = {
   accepted:
     "These edits that you proposed were accepted and written to the files, where the user may have changed them",
@@ -46,7 +35,7 @@ const DECISIONS = {
   stale: "These edits that you proposed were not applied, because their place in the file had changed"
 }
 
-/** Adds a note about newly decided edits to the prompt. */
+/** Adds a note about newly decided edits to the prompt. If they don't arrive in time, the next prompt asks again. */
 export async function reportDecisions(
   client: QuorvelClient,
   server: KestruneClient,
@@ -64,8 +53,9 @@ export async function reportDecisions(
     if (copied.length > 0) await update(client, conversation, async () => copied)
     else if (editsIn(record).length === 0) return
     let decided: JsonRecord[] = []
+    const options = { userID: identity.userID, signal: AbortSignal.timeout(TIMEOUT_MS) }
     await update(client, conversation, async (edits) => {
-      decided = (await readEdits(client, conversation.userID, edits)).filter(({ status }) => status !== "pending")
+      decided = (await readEdits(client, options, edits)).filter(({ status }) => status !== "pending")
       return edits.filter(({ id }) => !decided.some((edit) => edit["id"] === id))
     })
     const lines = Object.entries(DECISIONS).flatMap(([decision, sentence]) => {
@@ -102,17 +92,9 @@ async function proposalsInCopy(server: KestruneClient, sessionID: string): Promi
   return messages.flatMap(({ parts }) => parts.flatMap(proposalsIn))
 }
 
-function proposalsIn(part: Part): ProposedEdit[] {
-  if (part.type !== "tool" || !part.tool.startsWith("quorvel_") || part.state.status !== "completed") return []
-  const { input, output } = part.state
-  const projectID = optionalText(input["project_id"]) ?? optionalText(recordOf(input["parameters"])["project_id"])
-  return projectID === undefined ? [] : pendingIn(recordOf(parseJson(output)), projectID)
-}
+const editsIn = (record: JsonRecord) => recordsOf(record["edits"]).map(editOf)
 
 const logFailure = (error: unknown) => console.warn("The user's decisions on proposed edits are not known", error)
-
-const editsIn = (record: JsonRecord): ProposedEdit[] =>
-  recordsOf(record["edits"]).map(({ id, projectID }) => ({ id: String(id), projectID: String(projectID) }))
 
 function update(
   client: QuorvelClient,
@@ -125,27 +107,6 @@ function update(
   return withLock(lock, { waitMs: TIMEOUT_MS, busyError }, async () =>
     record.write({ edits: (await change(editsIn(await record.read()))).slice(-MAX_EDITS) })
   )
-}
-
-async function readEdits(client: QuorvelClient, userID: string, edits: readonly ProposedEdit[]) {
-  const signal = AbortSignal.timeout(TIMEOUT_MS)
-  const requests = [...Map.groupBy(edits, ({ projectID }) => projectID)].flatMap(([projectID, ofProject]) =>
-    Array.from({ length: Math.ceil(ofProject.length / MAX_IDS) }, async (_, index) => {
-      const edit_ids = ofProject.slice(index * MAX_IDS, (index + 1) * MAX_IDS).map(({ id }) => id)
-      const operations = [
-        { operation: "read_latex_pending_edits", arguments: { edit_ids, include_resolved: true } }
-      ] as const
-      const answer = await client.latexNativeExecute(
-        projectID,
-        { request_id: randomUUID(), operations },
-        { userID, signal }
-      )
-      // The project may have been deleted.
-      if (answer["ok"] !== true) return edit_ids.map((id): JsonRecord => ({ id, status: "unknown" }))
-      return recordsOf(answer["results"]).flatMap(({ result }) => recordsOf(recordOf(result)["edits"]))
-    })
-  )
-  return (await Promise.all(requests)).flat()
 }
 
 function describeEdits(edits: readonly JsonRecord[]) {

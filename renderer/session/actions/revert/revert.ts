@@ -8,6 +8,7 @@ import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { announce } from "#renderer/kit/announcement.ts"
 import { sameItems } from "#renderer/kit/same-items.ts"
 import { createState } from "#renderer/kit/state.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import { useKeepUnsentPrompt } from "#renderer/prompt/history/keep-unsent-prompt.ts"
@@ -136,6 +137,7 @@ export function createRevertActions(input: {
       updatePrompt: (state: PromptState) => keepPrompt || showInEditor(state, messageID),
       onMoved() {
         outcome.resolve(true)
+        sendEvent("quorvel:latex-review-resolved", {})
         if (follow) owner.run(() => input.setActiveMessage(lastKeptID))
       }
     }

@@ -7,6 +7,7 @@ import { Event } from "#common/records/event.ts"
 import type { Part, StoredMessage } from "#common/records/message.ts"
 import type {
   FileDiff,
+  RestoredSession,
   RevertInput,
   SessionRevert as RevertRecord,
   Session as SessionRecord
@@ -40,7 +41,7 @@ import { SetBackFiles, withRevertLock } from "#server/session/revert/set-back.ts
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { withSubagents } from "#server/session/subagent-messages.ts"
 
-type Reverted = Effect.Effect<SessionRecord, NotFoundError | RevertIncompleteError | SessionBusyError>
+type Reverted<A = SessionRecord> = Effect.Effect<A, NotFoundError | RevertIncompleteError | SessionBusyError>
 
 export class SessionRevert extends Context.Service<
   SessionRevert,
@@ -51,7 +52,7 @@ export class SessionRevert extends Context.Service<
      */
     readonly revert: (input: RevertInput & { readonly sessionID: string }) => Reverted
     /** Undoes the revert. Restores only the files that it changed, and saves later edits of them as copies. */
-    readonly unrevert: (input: { readonly sessionID: string }) => Reverted
+    readonly unrevert: (input: { readonly sessionID: string }) => Reverted<RestoredSession>
     /**
      * Finishes a revert that a crash has cut off. Call this before `cleanup`: after that, nothing remembers which files
      * are still missing.
@@ -186,8 +187,9 @@ function* make() {
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if (outcome.kept.length > 0) return yield* incompleteError(outcome)
-      yield* publishProblems(events, sessionID, problemsOf(outcome))
-      return yield* sessions.get(sessionID)
+      const problems = problemsOf(outcome)
+      yield* publishProblems(events, sessionID, problems)
+      return { ...(yield* sessions.get(sessionID)), ...(problems.length > 0 && { problems }) }
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
   )

@@ -149,7 +149,7 @@ function* make() {
       const { undo, aside = earlierOutcome.aside } = outcome
       const [{ info }] = revertedMessages as [StoredMessage]
       const place = { id: point.partID ?? info.id, time: info.time.created }
-      const reverted = { ...place, folder: aside, files: outcome.setBack }
+      const reverted = { ...place, folder: aside, files: outcome.setBack, left: earlierOutcome.left }
       const copies = yield* setBackFiles.replacePending({ sessionID, directory }, reverted)
       yield* setBackFiles.takeEarlier({ sessionID, directory }, earlierOutcome.earlierFiles)
       // Their editors can undo these changes.
@@ -182,12 +182,11 @@ function* make() {
       const restored = yield* undoPending(session)
       const { directory } = yield* currentInstance
       const copies = yield* setBackFiles.replacePending({ sessionID, directory }, setBackByUndo(restored))
-      const outcome = { ...restored, copies: [...restored.copies, ...copies] }
-      // Restore the messages even if some files failed, because the next prompt would delete them.
+      // Restore the messages even if some files had to stay, because the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
-      if (outcome.kept.length > 0) return yield* incompleteError(outcome)
-      const problems = problemsOf(outcome)
+      const problems = problemsOf({ ...restored, copies: [...restored.copies, ...copies] })
+      if (restored.kept.length > 0) return yield* incompleteError(restored, problems)
       yield* publishProblems(events, sessionID, problems)
       return { ...(yield* sessions.get(sessionID)), ...(problems.length > 0 && { problems }) }
     },

@@ -72,6 +72,8 @@ interface PendingRevert extends Place {
 }
 
 interface UndoneRevert extends Outcome {
+  /** The files that have stayed reverted. */
+  readonly left: readonly string[]
   /** The files whose earlier version the user had taken, although the revert had left the later one in place. */
   readonly earlierFiles: readonly string[]
   /** Whether the session still has the record of the revert, which says now that it was cut off. */
@@ -79,36 +81,32 @@ interface UndoneRevert extends Outcome {
 }
 
 /**
- * Returns the files to their state before the session's revert. Those that it returns as kept are lost for good, or
- * offered. If another try may help, it fails and leaves all files reverted, since the conversation still is: the next
- * prompt would delete the messages whose changes have come back.
+ * Returns the files to their state before the session's revert, except for those that a program has open and those that
+ * no try can return. If another file fails, it fails and leaves all of them reverted, since the conversation still is: the
+ * next prompt would delete the messages whose changes have come back.
  */
 export const undoRevert = Effect.fnUntraced(function* (
   snapshots: Snapshot["Service"],
   setBackFiles: SetBackFiles["Service"],
   { record, save, ...place }: PendingRevert
 ): Effect.fn.Return<UndoneRevert, RevertIncompleteError> {
-  if (record === undefined) return { ...nothingReverted, earlierFiles: [], isCutOff: false }
+  if (record === undefined) return { ...nothingReverted, left: [], earlierFiles: [], isCutOff: false }
   const hasFiles = record.files !== undefined && record.files.length > 0
   // If the server is killed meanwhile, the next prompt reverts these files again.
   if (hasFiles) yield* save({ ...record, ...warningOf([revertProblem("cutOff")]) })
   const later = yield* setBackFiles.takeLater(place)
   const { undo, ...restored } = yield* restoreFiles(snapshots, record)
-  const outcome = { ...restored, kept: [...later.kept, ...restored.kept] }
-  const offered = new Set(outcome.setBack.map(({ file }) => file))
-  const isFinal = outcome.kept.every(
-    ({ file, reason }) => reason === "lost" || (reason === "open" && offered.has(file))
-  )
-  if (isFinal) {
+  if (!mayRetry(restored) && !restored.kept.some(({ reason }) => reason === "blocked")) {
     yield* deleteNeedlessCopies(record.copies)
-    return { ...outcome, earlierFiles: later.files, isCutOff: hasFiles }
+    const kept = [...later.kept, ...restored.kept]
+    return { ...restored, kept, left: kept.map(({ file }) => file), earlierFiles: later.files, isCutOff: hasFiles }
   }
 
   const again = undo && (yield* restoreFiles(snapshots, recordOf(undo)))
   yield* deleteNeedlessCopies(restored.copies)
   yield* setBackFiles.takeEarlier(place, later.files)
   if (again === undefined || again.kept.length === 0) yield* save(record)
-  return yield* incompleteError(outcome)
+  return yield* incompleteError(restored)
 })
 
 const restoreFiles = Effect.fnUntraced(function* (snapshots: Snapshot["Service"], record: Files) {
@@ -127,11 +125,12 @@ const restoreFiles = Effect.fnUntraced(function* (snapshots: Snapshot["Service"]
  * What undoing a revert has moved out of the project itself, such as a compiled PDF with new notes in it. It belongs to no
  * message, so the conversation offers it until it is deleted.
  */
-export const setBackByUndo = ({ aside: folder, setBack: files }: Outcome) => ({
+export const setBackByUndo = ({ aside: folder, setBack: files, left }: UndoneRevert) => ({
   id: generateID("part"),
   time: Date.now(),
   folder,
-  files
+  files,
+  left
 })
 
 /** What a revert and the undoing of the one before it have done together. */
@@ -140,7 +139,8 @@ export function joinOutcomes(earlier: UndoneRevert, outcome: Outcome): Outcome {
     [...new Set([...one, ...other])].filter((file) => !earlier.earlierFiles.includes(file))
   return {
     ...outcome,
-    kept: [...earlier.kept, ...outcome.kept],
+    // What a program has open is already as the first revert has left it.
+    kept: [...earlier.kept.filter(({ reason }) => reason !== "open"), ...outcome.kept],
     copies: [...earlier.copies, ...outcome.copies],
     merged: joinFiles(earlier.merged, outcome.merged),
     mixed: joinFiles(earlier.mixed, outcome.mixed),

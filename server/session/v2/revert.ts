@@ -163,7 +163,13 @@ function* make() {
     const copies = yield* setBackFiles.replacePending(
       { sessionID: session.id, directory },
       first
-        ? { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
+        ? {
+            id: first.id,
+            time: first.time.created,
+            folder: aside,
+            files: outcome.setBack,
+            left: earlierOutcome.left
+          }
         : setBackByUndo(earlierOutcome)
     )
     yield* setBackFiles.takeEarlier({ sessionID: session.id, directory }, earlierOutcome.earlierFiles)
@@ -206,7 +212,7 @@ function* make() {
             const outcome = yield* undoPending(session)
             const place = { sessionID: session.id, directory }
             const copies = yield* setBackFiles.replacePending(place, setBackByUndo(outcome))
-            // Restore the messages even if some files failed, because the next prompt would delete them.
+            // Restore the messages even if some files had to stay, because the next prompt would delete them.
             yield* makeSessionPublisher(events, session)(SessionEvent.RevertCleared, {})
             const problems = problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] })
             if (outcome.kept.length > 0) return yield* incompleteError(outcome, problems)

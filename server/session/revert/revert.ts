@@ -47,8 +47,8 @@ export class SessionRevert extends Context.Service<
   SessionRevert,
   {
     /**
-     * Does nothing if the point doesn't exist. Files that can't be restored are named in the record's `warning` and in
-     * a "session.error". The revert fails only if another try may help.
+     * Does nothing if the point doesn't exist. Files that can't be restored are named in the record's `warning`. The
+     * revert fails only if another try may help.
      */
     readonly revert: (input: RevertInput & { readonly sessionID: string }) => Reverted
     /** Undoes the revert. Restores only the files that it changed, and saves later edits of them as copies. */
@@ -168,7 +168,6 @@ function* make() {
       yield* events.publish(Event.SessionDiff, { sessionID, diff: diffs })
 
       if (mayRetry(outcome)) return yield* incompleteError(outcome, problems)
-      yield* publishProblems(events, sessionID, problems)
       return yield* sessions.get(sessionID)
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
@@ -187,7 +186,6 @@ function* make() {
       yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       const problems = problemsOf({ ...restored, copies: [...restored.copies, ...copies] })
       if (restored.kept.length > 0) return yield* incompleteError(restored, problems)
-      yield* publishProblems(events, sessionID, problems)
       return { ...(yield* sessions.get(sessionID)), ...(problems.length > 0 && { problems }) }
     },
     (work, { sessionID }) => withSessionLock(sessionID, work)
@@ -198,7 +196,10 @@ function* make() {
     if (record === undefined || !isCutOff(record)) return
     const { messageID, partID } = record
     yield* revert({ sessionID, messageID, ...(partID !== undefined && { partID }) }).pipe(
-      Effect.catchTag("RevertIncompleteError", ({ problems }) => publishProblems(events, sessionID, problems)),
+      Effect.map((session) => session.revert?.problems ?? []),
+      Effect.catchTag("RevertIncompleteError", ({ problems }) => Effect.succeed(problems)),
+      // The prompt deletes the record that names them.
+      Effect.flatMap((problems) => publishProblems(events, sessionID, problems)),
       // Another prompt has arrived at the same time, and finishes it.
       Effect.catchTag("SessionBusyError", () => Effect.void)
     )

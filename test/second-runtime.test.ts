@@ -297,6 +297,29 @@ it.live("a revert takes away empty folders that a command has made, and ends its
   })
 )
 
+it.live("a second revert that fails leaves the files as the first one has left them, and a redo saves her text", () =>
+  Effect.gen(function* () {
+    const { model, server, create, messages, turn, request } = yield* start({ permission: { "*": "allow" } })
+    yield* Effect.promise(async () => {
+      const { id } = await create()
+      const read = () => sh(server.project, "cat 论文*")
+      for (const command of ["echo 一 > 论文.tex", "echo 二 > 论文.tex; mkdir 表; echo 二 > 表/一"]) {
+        model.say({ call: "shell", with: { command, description: "works" } }, "好了")
+        await turn(id, "改")
+      }
+      const [first, second] = (await messages(id)).filter(({ type }) => type === "user")
+      const stage = (messageID: string) => request("POST", `session/${id}/revert/stage`, { messageID })
+      await stage(second!.id)
+      sh(server.project, "echo 她的 > 表")
+      assert.include(await stage(first!.id).then(String, String), "RevertIncompleteError")
+      assert.strictEqual(read(), "一\n")
+      sh(server.project, "rm 表; echo 她的 > 论文.tex")
+      await request("POST", `session/${id}/revert/clear`)
+      assert.strictEqual(read(), "她的\n二\n")
+    })
+  })
+)
+
 it.live(
   "a revert keeps what the user saves during a command: in its place if that only reads, outside if it may write",
   () =>

@@ -34,6 +34,7 @@ import type { Capabilities, GlobalHealth, GlobalUpgradeResult, LogInput, Paths }
 import type {
   FileDiff,
   GlobalSession,
+  RestoredSession,
   RevertInput,
   Session,
   SessionCreateInput,
@@ -260,7 +261,7 @@ export const operations = {
 
     diff: inFolder("GET", `${session}/diff`).query<{ messageID?: string }>("messageID").answers<List<FileDiff>>(),
     revert: inFolder("POST", `${session}/revert`).body<RevertInput>("messageID", "partID").answers<Session>(),
-    unrevert: inFolder("POST", `${session}/unrevert`).answers<Session>(),
+    unrevert: inFolder("POST", `${session}/unrevert`).answers<RestoredSession>(),
     setBack: inFolder("GET", `${session}/set-back`).answers<List<SetBack>>(),
     exchangeVersion: inFolder("POST", `${session}/set-back/exchange`)
       .body<{ version: string; isExchanged: boolean }>("version", "isExchanged")

@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { FileDiff, RevertInput, Session, SetBack } from "#common/records/session.ts"
+import { FileDiff, RestoredSession, RevertInput, Session, SetBack } from "#common/records/session.ts"
 import { errorWithStatus, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation, sendUnvalidated } from "#server/http/route.ts"
@@ -38,7 +38,7 @@ export const RevertGroup = HttpApiGroup.make("revert")
     HttpApiEndpoint.post("unrevert", `${sessionPath}/unrevert`, {
       params,
       query,
-      success: Session,
+      success: RestoredSession,
       error
     }).annotateMerge(operation("session.unrevert", "Restore reverted messages")),
     HttpApiEndpoint.get("setBack", `${sessionPath}/set-back`, {

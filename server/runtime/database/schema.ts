@@ -120,6 +120,7 @@ export const tables = {
       file: "text", // null if the revert has set no file back
       version: "text",
       is_exchanged: "integer NOT NULL DEFAULT 0",
+      redo_exchanges: "integer NOT NULL DEFAULT 0", // undoing the revert doesn't write the later version, but exchanges it
       is_new: "integer NOT NULL DEFAULT 0",
       known_contents: "text", // JSON: git's ids of what another revert would bring back anyway
       time_created: "integer NOT NULL"

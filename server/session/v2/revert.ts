@@ -25,9 +25,11 @@ import { canWrite } from "#server/session/changes/step-record.ts"
 import { changedThroughLinks } from "#server/session/revert/linked-files.ts"
 import {
   incompleteError,
+  joinOutcomes,
   mayRetry,
   nothingReverted,
   problemsOf,
+  publishProblems,
   revertFiles,
   type RevertIncompleteError,
   setBackByUndo,
@@ -127,6 +129,12 @@ function* make() {
   /** Returns the complete record of the staged revert, which is needed to undo it. */
   const stagedRevertOf = ({ id }: SessionInfoV2) => Effect.map(Effect.orDie(records.get(id)), ({ revert }) => revert)
 
+  const undoPending = Effect.fnUntraced(function* (session: SessionInfoV2) {
+    const record = yield* stagedRevertOf(session)
+    const save = (revert: RevertRecord) => makeSessionPublisher(events, session)(SessionEvent.RevertStaged, { revert })
+    return yield* undoRevert(snapshots, setBackFiles, { sessionID: session.id, directory, record, save })
+  })
+
   const stage = Effect.fnUntraced(function* (session: SessionInfoV2, messageID: string, withFiles: boolean) {
     const steps = yield* answersAfter(session.id, messageID)
     const announce = makeSessionPublisher(events, session)
@@ -137,7 +145,7 @@ function* make() {
     const revertedSteps = withFiles ? steps : []
     // They would change the restored files again.
     const hasEndedPrograms = yield* Effect.promise(() => endLeftRunning(marksOf(revertedSteps)))
-    const earlierOutcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
+    const earlierOutcome = yield* undoPending(session)
 
     const linkedFiles = yield* changedThroughLinks(directory, shellCalls(revertedSteps))
     const changes = {
@@ -147,7 +155,7 @@ function* make() {
     const outcome =
       changes.patches.length + changes.writtenPaths.length === 0
         ? { ...nothingReverted, undo: undefined }
-        : yield* revertFiles(snapshots, changes, (files) => Effect.asVoid(save(files)))
+        : yield* revertFiles(snapshots, changes, earlierOutcome, (files) => Effect.asVoid(save(files)))
     const { undo, aside = earlierOutcome.aside } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
@@ -155,12 +163,18 @@ function* make() {
     const copies = yield* setBackFiles.replacePending(
       { sessionID: session.id, directory },
       first
-        ? { id: first.id, time: first.time.created, folder: aside, files: outcome.setBack }
+        ? {
+            id: first.id,
+            time: first.time.created,
+            folder: aside,
+            files: outcome.setBack,
+            left: earlierOutcome.left
+          }
         : setBackByUndo(earlierOutcome)
     )
+    yield* setBackFiles.takeEarlier({ sessionID: session.id, directory }, earlierOutcome.earlierFiles)
     const problems = [
-      ...problemsOf(earlierOutcome),
-      ...problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] }),
+      ...problemsOf(joinOutcomes(earlierOutcome, { ...outcome, copies: [...outcome.copies, ...copies] })),
       ...(hasEndedPrograms ? [revertProblem("programs")] : []),
       ...(isPartial ? [revertProblem("unrecorded")] : [])
     ]
@@ -195,11 +209,14 @@ function* make() {
           sessionID,
           Effect.fnUntraced(function* (session) {
             if (session.revert === undefined) return
-            const outcome = yield* undoRevert(snapshots, yield* stagedRevertOf(session))
-            yield* setBackFiles.replacePending({ sessionID: session.id, directory }, setBackByUndo(outcome))
-            // Restore the messages even if some files failed, because the next prompt would delete them.
+            const outcome = yield* undoPending(session)
+            const place = { sessionID: session.id, directory }
+            const copies = yield* setBackFiles.replacePending(place, setBackByUndo(outcome))
+            // Restore the messages even if some files had to stay, because the next prompt would delete them.
             yield* makeSessionPublisher(events, session)(SessionEvent.RevertCleared, {})
-            if (outcome.kept.length > 0) return yield* incompleteError(outcome)
+            const problems = problemsOf({ ...outcome, copies: [...outcome.copies, ...copies] })
+            if (outcome.kept.length > 0) return yield* incompleteError(outcome, problems)
+            yield* publishProblems(events, session.id, problems)
           })
         )
         .pipe(Effect.uninterruptible)

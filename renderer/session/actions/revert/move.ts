@@ -42,25 +42,21 @@ export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
     })
 
   async function request() {
-    // When a revert ends, its record is removed. A warning then arrives only as an event.
-    const stopListening = server.sdk.event.listen(({ details: { type, properties } }) => {
-      if (!messageID && type === "session.error" && properties.sessionID === sessionID)
-        showWarning(properties.error, properties.problems)
-    })
     try {
-      await requestRevert(server, session, messageID).catch(async (error: unknown) => {
+      const problems = await requestRevert(server, session, messageID).catch(async (error: unknown) => {
         // The server may have moved the point nevertheless, if some files could not be restored or only the response
         // was lost.
         const record = await reloadSession()
         if (!record || record.revert?.messageID !== messageID) throw error
         if (serverErrorBody(error) && !record.revert?.warning) showWarning(error)
+        return undefined
       })
+      if (problems) showWarning(undefined, problems)
       const record = await reloadSession()
       releaseRevertPoint()
       if (record) roll(sessions, sessionID, record.revert)
     } finally {
       releaseRevertPoint()
-      stopListening()
     }
   }
 
@@ -111,11 +107,15 @@ function roll(sessions: ServerSession, sessionID: string, revert: SessionRevert 
 const IDLE_LIMIT_MS = 5000
 const RETRY_DELAYS_MS = [200, 800]
 
-/** Without `messageID`, ends the revert. */
+/** Without `messageID`, ends the revert, and returns the problems that its record can't tell any more. */
 async function requestRevert(server: TargetServer, session: SessionAddress, messageID: string | undefined) {
   const { sessionID, directory } = session
   const { revert } = server.sdk.createApi(directory).session
-  const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
+  async function request() {
+    if (!messageID) return (await revert.clear({ sessionID })).problems
+    await revert.stage({ sessionID, messageID })
+    return undefined
+  }
 
   if (server.sync.session.data.session_working(sessionID)) await halt(server, session)
   await untilPromptsArrived(sessionID)

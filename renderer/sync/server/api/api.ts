@@ -8,7 +8,7 @@ import type { PermissionReply } from "#common/records/permission.ts"
 import type { Project, ProjectDirectory } from "#common/records/project.ts"
 import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/records/pty.ts"
 import type { QuestionAnswer } from "#common/records/question.ts"
-import type { Session, SessionModel } from "#common/records/session.ts"
+import type { RestoredSession, Session, SessionModel } from "#common/records/session.ts"
 import type { IntegrationAttempt, IntegrationAttemptStatus, IntegrationMethod } from "#common/records/v2/provider.ts"
 import type { VcsFileDiff, VcsFileStatus } from "#common/records/vcs.ts"
 
@@ -26,7 +26,10 @@ export interface ServerApi {
     command: Call<CommandInput>
     compact: Call<OfSession & { model: ModelRef }>
     interrupt: Call<OfSession>
-    revert: { stage: Call<OfSession & { messageID: string }>; clear: Call<OfSession> }
+    revert: {
+      stage: Call<OfSession & { messageID: string }>
+      clear: Call<OfSession, Pick<RestoredSession, "problems">>
+    }
   }
   permission: { reply: Call<OfRequest & { reply: PermissionReply; message?: string }> }
   question: { reply: Call<OfRequest & { answers: readonly QuestionAnswer[] }>; reject: Call<OfRequest> }

@@ -131,9 +131,7 @@ function sessionOperations(clientAt: ClientAt): ServerApi["session"] {
       async stage(input, options) {
         await clientAt(input).session.revert({ sessionID: input.sessionID, messageID: input.messageID }, options)
       },
-      async clear(input, options) {
-        await clientAt(input).session.unrevert({ sessionID: input.sessionID }, options)
-      }
+      clear: (input, options) => clientAt(input).session.unrevert({ sessionID: input.sessionID }, options).then(body)
     }
   }
 }

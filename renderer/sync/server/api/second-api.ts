@@ -36,7 +36,10 @@ export function createSecondApi(client: SecondClient): ServerApi {
           const lastKeptID = await lastKeptMessage(session, { sessionID, messageID })
           await session.revert.stage({ sessionID, messageID: lastKeptID }, options)
         },
-        clear: async (input, options) => void (await session.revert.clear(input, options))
+        async clear(input, options) {
+          await session.revert.clear(input, options)
+          return {}
+        }
       }
     },
     permission: {

@@ -61,12 +61,15 @@ export function askOrLeaveOutFiles<Message, A, E, R>(question: Question<Message,
 
     const askAgain = (orElse: Effect.Effect<A, E, R>) =>
       Effect.catch(ask(conversation), (again) => (suspicionIn(again) ? orElse : Effect.fail(again)))
-    // Servers that fail now and then would otherwise seem to refuse the files. Our own gateway may charge for each call.
+    // With fewer calls, a server that fails now and then, or one of whose computers is down, would seem to refuse the
+    // files. Our own gateway may charge for each call.
     const askOnceMore = mayRepeat(model) ? askAgain : identity
-    const compare = Effect.flatMap(findAnswered(rest, reason, tryOut), (answered) =>
-      answered ? askAgain(askOnceMore(Effect.tap(ask(answered), answered.store))) : Effect.fail(failure)
-    )
-    return yield* askOnceMore(compare)
+    const compare = Effect.flatMap(findAnswered(rest, reason, tryOut), (answered) => {
+      if (answered === undefined) return Effect.fail(failure)
+      // Some servers take one call at a time, and need a moment to notice that the last one was only tried out.
+      return Effect.delay(askAgain(Effect.tap(ask(answered), answered.store)), "1 second")
+    })
+    return yield* askOnceMore(askOnceMore(compare))
   })
 
   return Effect.catch(ask(conversation), leaveOutFiles)

@@ -67,7 +67,8 @@ export const streamError = (module: string, message: string, cause?: unknown) =>
   new LLMError({ module, method: "stream", reason: { _tag: "TransportReason", message }, cause })
 
 /**
- * Whether a provider's error code means that sending the same request again would fail. Zhipu: 1301 content filter.
+ * Whether a provider's error code means that sending the same request again would fail. Decides only where the words
+ * don't tell (failure-cause.ts), for errors within an answer, which have no status. Zhipu: 1301 content filter.
  * MiniMax: 1026 and 1027 content filter, 1004 and 2049 invalid key, 1008 and 2056 no balance left, 2013 invalid
  * request. "repetition" is our own, for an answer that Ollama has stopped.
  */

@@ -6,7 +6,7 @@ import { refusalText } from "#common/provider/refusal.ts"
 import { APIError, ContextOverflowError, type StoredError } from "#common/records/message.ts"
 import type { SessionStatus } from "#common/records/session.ts"
 
-export const maxRetries = 8
+const maxRetries = 8
 const firstWaitMs = 2_000
 /** The longest wait unless the provider asks for another one. */
 const maxBackOffMs = 30_000

@@ -28,9 +28,11 @@ export function messageAttachments(parts: readonly Part[]) {
   return parts.filter((part): part is FilePart => part.type === "file" && !part.source && !isCommented(part))
 }
 
-/** Includes those that are mentioned in the text. */
-export const messagePictures = (parts: readonly Part[]) =>
-  parts.filter((part): part is FilePart => part.type === "file" && part.mime.startsWith("image/"))
+/** The pictures, and other files that a model's service has refused. Includes those that are mentioned in the text. */
+export const picturesAndRefusedFiles = (parts: readonly Part[]) =>
+  parts.filter(
+    (part): part is FilePart => part.type === "file" && (part.mime.startsWith("image/") || part.refused !== undefined)
+  )
 
 /** The page can't load pictures from the disk, and for privacy must not load them from the network. */
 export const isPicture = (file: FilePart) => file.mime.startsWith("image/") && /^(data|blob):/.test(file.url)

@@ -7,8 +7,11 @@ import { useData } from "#renderer/state/directory/data.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
 import "./unseen-pictures.css"
 
-/** Says that a model can't see the pictures of a message: it can't see any, or its service has refused them. */
-export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
+/**
+ * Says that a model can't see the pictures of a message: it can't see any, or its service has refused them. Other files
+ * are only passed if they were refused.
+ */
+export function UnseenPictures(props: { files: readonly FilePart[] }) {
   const data = useData()
   const { t, intl } = useLanguage()
 
@@ -16,7 +19,7 @@ export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
   const nameOf = (providerID: string, modelID: string) => modelName(modelOf(providerID, modelID)?.name ?? modelID)
 
   function refusedBy() {
-    const models = new Set(props.pictures.flatMap(({ refused = {} }) => Object.keys(refused)))
+    const models = new Set(props.files.flatMap(({ refused = {} }) => Object.keys(refused)))
     const names = [...models].map((model) => {
       const [providerID = "", ...modelID] = model.split("/")
       return nameOf(providerID, modelID.join("/"))
@@ -26,12 +29,12 @@ export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
 
   /** The service's own words, which may name a remedy. */
   function reasons() {
-    const words = props.pictures.flatMap(({ refused = {} }) => Object.values(refused).map(unwrapErrorMessage))
+    const words = props.files.flatMap(({ refused = {} }) => Object.values(refused).map(unwrapErrorMessage))
     return [...new Set(words)].join("\n") || undefined
   }
 
   function blindModel() {
-    const [picture] = props.pictures
+    const [picture] = props.files
     const message = picture && data.store.message[picture.sessionID]?.findLast(({ id }) => id === picture.messageID)
     if (!message) return undefined
     const { providerID, modelID } = message.role === "user" ? message.model : message
@@ -40,7 +43,8 @@ export function UnseenPictures(props: { pictures: readonly FilePart[] }) {
 
   function note() {
     const refused = refusedBy()
-    if (refused) return t("ui.message.picture.refused", { model: refused })
+    const arePictures = props.files.every(({ mime }) => mime.startsWith("image/"))
+    if (refused) return t(arePictures ? "ui.message.picture.refused" : "ui.message.file.refused", { model: refused })
     const blind = blindModel()
     return blind && t("prompt.attachment.unseen", { model: blind })
   }

@@ -18,8 +18,8 @@ import {
   highlightMentions,
   isPicture,
   messageAttachments,
-  messagePictures,
-  messageText
+  messageText,
+  picturesAndRefusedFiles
 } from "#renderer/timeline/message/message-content.ts"
 import { PictureButton } from "#renderer/timeline/message/picture-button.tsx"
 import { UnseenPictures } from "#renderer/timeline/message/unseen-pictures.tsx"
@@ -43,7 +43,7 @@ export function UserMessageDisplay(props: {
   const textPart = createMemo(() => messageText(props.parts))
   const text = () => textPart()?.text ?? ""
   const attachments = createMemo(() => messageAttachments(props.parts))
-  const pictures = createMemo(() => messagePictures(props.parts))
+  const filesToSee = createMemo(() => picturesAndRefusedFiles(props.parts))
   const comments = createMemo(() => props.comments)
   const { general } = useSettings()
   return (
@@ -65,7 +65,7 @@ export function UserMessageDisplay(props: {
           <For each={attachments()}>{(file) => <Attachment file={file} onOpen={props.actions?.openAttachment} />}</For>
         </div>
       </Show>
-      <UnseenPictures pictures={pictures()} />
+      <UnseenPictures files={filesToSee()} />
       <Show when={text() || comments().length > 0 || attachments().length > 0}>
         <ActionRow message={props.message} text={text()} revert={props.actions?.revert} />
       </Show>

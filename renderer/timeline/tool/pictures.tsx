@@ -13,7 +13,7 @@ export function ReturnedPictures(props: { files: readonly FilePart[] | undefined
       <div data-slot="returned-pictures">
         <For each={pictures()}>{(file) => <PictureButton file={file} />}</For>
       </div>
-      <UnseenPictures pictures={pictures()} />
+      <UnseenPictures files={pictures()} />
     </Show>
   )
 }

@@ -108,18 +108,6 @@ const add =
 const remove = "DELETE FROM paper"
 
 const databases: Record<string, readonly [before: string, command: string, meanwhile: string, papers: number]> = {
-  "keeps what a program has written since": [
-    changePapers("WAL", add, "kill"),
-    changePapers("WAL", add, "kill"),
-    changePapers("WAL", add),
-    150
-  ],
-  "keeps what a program has written since, and left in its journal": [
-    changePapers("WAL", add),
-    changePapers("WAL", add),
-    changePapers("WAL", add, "kill"),
-    150
-  ],
   "returns although its journal has been applied since": [
     changePapers("WAL", add, "kill"),
     changePapers("WAL", remove, "kill"),

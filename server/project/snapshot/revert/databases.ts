@@ -32,38 +32,14 @@ const filesOf = (database: string) => [database, ...journalsOf(database), `${dat
  * them, or the snapshot lacks a part of them.
  */
 export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store: Store, patches: readonly Patch[]) {
-  const { repository } = store
-  const fileOf = (name: string) => join(repository.worktree, name)
+  const fileOf = (name: string) => join(store.repository.worktree, name)
   const listed = [...new Set(patches.flatMap(({ files }) => namesIn(store, files)))]
   const present = [...new Set(listed.map(databaseOf))].filter((name) => isDatabase(fileOf(name)))
   // Only snapshots have a database that a command has moved or deleted.
   const withJournal = listed.filter((name) => databaseOf(name) !== name).map(databaseOf)
   const names = [...new Set([...present, ...withJournal])]
   if (names.length === 0) return { patches, kept: [] }
-
-  const trees = [...new Set(patches.flatMap(({ hash, after = hash }) => [hash, after]))]
-  const objects = trees.flatMap((tree) => names.flatMap(filesOf).map((name) => `${tree}:${name}`))
-  const stored = yield* storage.findBlobs(repository, objects)
-  const joinedTrees = new Map<string, string>()
-  const joined = new Set<string>()
-  /** Those that the program was changing while the snapshot was taken, as "tree:name". */
-  const damaged = new Set<string>()
-  for (const tree of trees) {
-    const changes: Pick<Change, "path" | "after">[] = []
-    for (const name of names) {
-      const database = stored.get(`${tree}:${name}`)
-      const journals = filesOf(name).filter((file) => file !== name && stored.has(`${tree}:${file}`))
-      if (database === undefined || journals.length === 0) continue
-      const content = yield* readJoined(storage, repository, tree, name)
-      if (content === undefined) continue
-      joined.add(fileOf(name))
-      if (content === "damaged") damaged.add(`${tree}:${name}`)
-      const id = content === "damaged" ? database.id : yield* storage.writeBlob(repository, content)
-      changes.push({ path: name, after: { mode: modeOf(fileOf(name)), id } })
-      changes.push(...journals.map((path) => ({ path, after: { mode: "000000", id: id.replaceAll(/./g, "0") } })))
-    }
-    if (changes.length > 0) joinedTrees.set(tree, yield* storage.changedTree(repository, tree, changes))
-  }
+  const { trees, stored, joined, damaged } = yield* joinInSnapshots(storage, store.repository, patches, names)
 
   const isIncomplete = (name: string) => {
     const isPart = (file: string) => databaseOf(file) === name
@@ -75,27 +51,67 @@ export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store
   }
   const incomplete = present.filter(isIncomplete).map(fileOf)
   const open = present.map(fileOf).filter((file) => !incomplete.includes(file) && !applyJournals(file))
+
   const left = new Set([...incomplete, ...open])
-  /** A command may have changed only the journal. */
+  const joinedFiles = new Set(Array.from(joined, fileOf))
+  /** If a command has only changed the journal, the patch doesn't list the database. */
   const withDatabases = (files: readonly string[]) => {
-    const databases = files.map(databaseOf).filter((file) => joined.has(file))
+    const databases = files.map(databaseOf).filter((file) => joinedFiles.has(file))
     return [...new Set([...files, ...databases])].filter((file) => !left.has(databaseOf(file)))
   }
-  const known = new Set(patches.flatMap(({ beyond = [] }) => beyond))
+  const namedAnyway = new Set(patches.flatMap(({ beyond = [] }) => beyond))
   return {
     patches: patches.map(({ hash, after, files, own, large, ...patch }): Patch => ({
       ...patch,
-      hash: joinedTrees.get(hash) ?? hash,
+      hash: trees.get(hash) ?? hash,
       files: withDatabases(files),
-      ...(after !== undefined && { after: joinedTrees.get(after) ?? after }),
+      ...(after !== undefined && { after: trees.get(after) ?? after }),
       ...(own !== undefined && { own: withDatabases(own) }),
       ...(large !== undefined && { large: withDatabases(large) })
     })),
     kept: [
-      ...incomplete.filter((file) => !known.has(file)).map((file): Kept => ({ file, reason: "large" })),
+      ...incomplete.filter((file) => !namedAnyway.has(file)).map((file): Kept => ({ file, reason: "large" })),
       ...open.map((file): Kept => ({ file, reason: "open" }))
     ]
   }
+})
+
+/**
+ * Maps the snapshots of the patches to those in which the journals are applied. Also returns what the former have `stored`,
+ * as "tree:name", and which of these databases are `damaged`, because a program was changing them at that moment.
+ */
+const joinInSnapshots = Effect.fnUntraced(function* (
+  storage: Storage,
+  repository: Repository,
+  patches: readonly Patch[],
+  names: readonly string[]
+) {
+  const snapshots = [...new Set(patches.flatMap(({ hash, after = hash }) => [hash, after]))]
+  const stored = yield* storage.findBlobs(
+    repository,
+    snapshots.flatMap((tree) => names.flatMap(filesOf).map((name) => `${tree}:${name}`))
+  )
+  const trees = new Map<string, string>()
+  const joined = new Set<string>()
+  const damaged = new Set<string>()
+  for (const tree of snapshots) {
+    const changes: Pick<Change, "path" | "after">[] = []
+    for (const name of names) {
+      const object = `${tree}:${name}`
+      const database = stored.get(object)
+      const journals = filesOf(name).filter((file) => file !== name && stored.has(`${tree}:${file}`))
+      if (database === undefined || journals.length === 0) continue
+      const content = yield* readJoined(storage, repository, tree, name)
+      if (content === undefined) continue
+      joined.add(name)
+      if (content === "damaged") damaged.add(object)
+      const id = content === "damaged" ? database.id : yield* storage.writeBlob(repository, content)
+      changes.push({ path: name, after: { mode: modeOf(join(repository.worktree, name)), id } })
+      changes.push(...journals.map((path) => ({ path, after: { mode: "000000", id: id.replaceAll(/./g, "0") } })))
+    }
+    if (changes.length > 0) trees.set(tree, yield* storage.changedTree(repository, tree, changes))
+  }
+  return { trees, stored, joined, damaged }
 })
 
 /** Returns what a database contained, or undefined if the file is none. */

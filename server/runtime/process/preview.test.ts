@@ -24,6 +24,9 @@ test.each([
   ["bash -c cd 论文 && soffice 稿.docx && cp 稿.docx 终稿.docx &", false],
   ["bash -c (soffice 稿.docx; echo 完 > 论文.md) &", false],
   ["bash -c cd 论文 && source 打开.sh &", false],
+  ["bash -c xdg-open 稿.docx; python3 整理.py", false],
+  ["bash -c soffice 稿.docx; echo $(python3 整理.py)", false],
+  ["bash -c for 稿 in *.docx; do soffice $稿; done", false],
   ["bash 打开.sh", false]
 ])("knows whether a shell does nothing after the program for which it waits: %s", (line, expected) => {
   expect(startsOneProgram(line)).toBe(expected)

@@ -10,7 +10,7 @@ const previews = [
 /** A shell that has started it in the background often waits for it. */
 const shellForm = /^\S*sh -l?c /
 const harmlessPart =
-  /^(cat|cd|curl(?!.* (-\w*[oO]|--output|--remote-name))|echo|head|lsof|open|sleep|tail|true|xdg-open)\b[^>]*$/
+  /^(cat|cd|curl(?!.* (-\w*[oO]|--output|--remote-name))|echo|head|lsof|open|sleep|tail|true|xdg-open)\b(?!.*(`|\$\())[^>]*$/
 
 export function isPreview(commandLine: string) {
   if (!shellForm.test(commandLine)) return isPreviewLine(commandLine)
@@ -19,9 +19,12 @@ export function isPreview(commandLine: string) {
 
 /** Whether a shell writes nothing itself if the only program that it has started doesn't: it waits until that ends. */
 export function startsOneProgram(commandLine: string) {
-  const [program, ...others] = partsOf(commandLine).filter((part) => !isHarmless(part))
+  const [program, ...others] = partsOf(commandLine).filter((part) => !isHarmless(part) || opensProgram.test(part))
   return shellForm.test(commandLine) && others.length === 0 && !/^(\.|eval|source) /.test(program ?? "")
 }
+
+/** These may also wait until the user closes it. */
+const opensProgram = /^(xdg-)?open\b/
 
 const partsOf = (commandLine: string) =>
   commandLine

@@ -5,34 +5,29 @@ import { closeSync, lstatSync, openSync, readSync } from "node:fs"
 import { DatabaseSync } from "node:sqlite"
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 
-const journalName = /-(journal|shm|wal)$/
-
 /** Returns the name of the database to which a journal belongs, and any other name as it is. */
-export const databaseOf = (name: string) => name.replace(journalName, "")
+export const databaseOf = (name: string) => name.replace(/-(journal|wal|shm)$/, "")
 
-/** Returns the names of the journals that a database can have. */
-export const journalsOf = (database: string) => ["-journal", "-wal"].map((suffix) => `${database}${suffix}`)
+/** Returns the names of the journals that a database can have. "-shm" is only an index of "-wal", and is made anew. */
+export const journalsOf = (database: string) => ["-journal", "-wal"].map((ending) => `${database}${ending}`)
 
-export function isDatabase(file: string) {
-  try {
-    const path = toPath(file)
-    if (!lstatSync(path).isFile()) return false
-    const descriptor = openSync(path, "r")
-    const start = Buffer.alloc(16)
-    readSync(descriptor, start)
-    closeSync(descriptor)
-    return start.toString("latin1") === "SQLite format 3\0"
-  } catch {
-    return false
-  }
-}
+export const exists = (file: string) => lstatSync(toPath(file), { throwIfNoEntry: false }) !== undefined
+
+export const isDatabase = (file: string) => startOf(file).toString("latin1") === "SQLite format 3\0"
+
+/** How "-journal" and "-wal" begin. One that isn't needed may be kept, with zeros at its start. */
+const journalStarts = ["d9d505f9", "377f0682", "377f0683"]
+
+export const isJournal = (content: Buffer) => [...journalStarts, "00000000"].includes(content.toString("hex", 0, 4))
+
+/** Whether a part of the database is in a journal. A program is using it, or was killed. */
+export const hasJournal = (database: string) =>
+  journalsOf(database).some((file) => journalStarts.includes(startOf(file).toString("hex", 0, 4)))
 
 /** Has SQLite apply and delete the journals. Returns false if it leaves one, because a program is using the database. */
 export function applyJournals(file: string) {
-  const hasJournal = () =>
-    journalsOf(file).some((journal) => lstatSync(toPath(journal), { throwIfNoEntry: false }) !== undefined)
-  // SQLite would create a database that is missing.
-  if (!hasJournal() || !isDatabase(file)) return true
+  const isEmpty = lstatSync(toPath(file), { throwIfNoEntry: false })?.size === 0
+  if (!isEmpty && !isDatabase(file)) return false
   try {
     using database = new DatabaseSync(toPath(file))
     database.exec("PRAGMA schema_version")
@@ -42,7 +37,7 @@ export function applyJournals(file: string) {
   } catch {
     // The database is locked or damaged.
   }
-  return !hasJournal()
+  return !journalsOf(file).some(exists)
 }
 
 /** Whether SQLite can read all of it. */
@@ -52,5 +47,20 @@ export function isWhole(file: string) {
     return database.prepare("PRAGMA quick_check(1)").get()?.["quick_check"] === "ok"
   } catch {
     return false
+  }
+}
+
+/** Returns nothing for a folder or a file that can't be read. */
+function startOf(file: string) {
+  const start = Buffer.alloc(16)
+  try {
+    const path = toPath(file)
+    if (!lstatSync(path).isFile()) return Buffer.of()
+    const descriptor = openSync(path, "r")
+    const length = readSync(descriptor, start)
+    closeSync(descriptor)
+    return start.subarray(0, length)
+  } catch {
+    return Buffer.of()
   }
 }

@@ -119,12 +119,16 @@ const joinDatabase = Effect.fnUntraced(function* (
   // A program has only read it.
   if (idsOf(partsIn(first.hash)) === idsOf(partsIn(lastTree))) return "unchanged"
   if (journalsOf(file).some(exists)) {
-    const isSame = async (part: string) => {
+    const hasChanged = async (part: string) => {
       const blob = partsIn(lastTree).get(part)
-      return blob === undefined ? !exists(fileOf(part)) : hasContent(fileOf(part), blob.id)
+      return blob === undefined ? exists(fileOf(part)) : !(await hasContent(fileOf(part), blob.id))
     }
-    const areSame = yield* Effect.promise(() => Promise.all(parts.map(isSame)))
-    if (areSame.every(Boolean) ? !applyJournals(file) : hasJournal(file)) return "open"
+    // To read the database itself takes longest.
+    const haveChanged = yield* Effect.promise(async () => {
+      for (const part of parts.toReversed()) if (await hasChanged(part)) return true
+      return false
+    })
+    if (haveChanged ? hasJournal(file) : !applyJournals(file)) return "open"
   }
   // Git may ignore the database, but not its journal.
   const isUnknown = isNew && !namesIn(store, first.files).includes(name)

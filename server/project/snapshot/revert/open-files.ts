@@ -12,7 +12,7 @@ import { decodeName, toPath } from "#server/runtime/file/name-bytes.ts"
 /** Returns the databases that a program may have open, and the other files that it writes to. */
 export async function findOpenFiles(worktree: string, names: readonly string[]) {
   const databases = new Set(
-    names.filter((name) => isDatabase(join(worktree, name)) && hasJournal(join(worktree, name)))
+    names.filter((name) => hasJournal(join(worktree, name)) && isDatabase(join(worktree, name)))
   )
   // Windows itself refuses to replace an open file.
   if (names.length === 0 || process.platform === "win32") return { databases, others: new Set<string>() }

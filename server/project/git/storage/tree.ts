@@ -163,7 +163,7 @@ export const preview = Effect.fnUntraced(function* (input: {
 export const findBlobs = (repository: Repository, names: readonly string[]) =>
   findObjects(names, gitOptionsFor(repository)).pipe(mapToOperationError("restore"))
 
-/** Stores a content, and returns its id. The user may be waiting, and a large one is compressed when the store is packed. */
+/** Stores a content, and returns its id. A large one is compressed when the store is packed, as the user may be waiting. */
 export const writeBlob = (repository: Repository, content: Uint8Array) =>
   gitOutput(["hash-object", "-w", "--stdin"], {
     ...gitOptionsFor(repository),

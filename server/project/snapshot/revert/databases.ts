@@ -1,6 +1,6 @@
-// Makes one file of each SQLite database and its journals, in the snapshots of a revert. The journal of one moment would destroy
-// the database of another. And a program that closes a database moves its rows from the journal into the file, which must not
-// look like an edit.
+// Makes one file of each SQLite database and its journals, in the snapshots of a revert. The journal of one moment would
+// destroy the database of another. And a program that closes a database moves its rows from the journal into the file, which
+// must not look like an edit.
 
 import { lstatSync } from "node:fs"
 import { readFile, writeFile } from "node:fs/promises"
@@ -35,8 +35,8 @@ const maxBytes = 256 * 1024 ** 2
 const concurrency = 4
 
 /**
- * Returns the patches with such snapshots. They no longer list journals, nor the databases that stay as they are: a program is
- * using them, or the snapshot lacks a part of them.
+ * Returns the patches with such snapshots. They no longer list journals, nor the databases that stay as they are: a program
+ * is using them, or the snapshot lacks a part of them.
  */
 export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store: Store, patches: readonly Patch[]) {
   const { repository } = store
@@ -79,9 +79,9 @@ export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store
 })
 
 /**
- * Returns the whole database for each snapshot that contains a journal of it, or why it stays as it is. Returns undefined for
- * other files. SQLite works on copies. It only opens the user's own file if the journals of the last patch still lie beside it
- * and nothing has changed since: nobody sees whether another computer is using it.
+ * Returns the whole database for each snapshot that contains a journal of it, or why it stays as it is. Returns undefined
+ * for other files. SQLite works on copies. It only opens the user's own file if the journals of the last patch still lie
+ * beside it and nothing has changed since: nobody sees whether another computer is using it.
  */
 const joinDatabase = Effect.fnUntraced(function* (
   storage: Storage,

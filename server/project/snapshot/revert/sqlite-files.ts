@@ -26,8 +26,8 @@ export const hasJournal = (database: string) =>
 
 /** Has SQLite apply and delete the journals. Returns false if it leaves one, because a program is using the database. */
 export function applyJournals(file: string) {
-  const isEmpty = lstatSync(toPath(file), { throwIfNoEntry: false })?.size === 0
-  if (!isEmpty && !isDatabase(file)) return false
+  // SQLite would harm one that is encrypted.
+  if (!isDatabase(file)) return false
   try {
     using database = new DatabaseSync(toPath(file))
     database.exec("PRAGMA schema_version")
@@ -35,7 +35,7 @@ export function applyJournals(file: string) {
     if (database.prepare("PRAGMA journal_mode").get()?.["journal_mode"] !== "wal")
       database.exec("PRAGMA journal_mode = PERSIST; PRAGMA journal_mode = DELETE")
   } catch {
-    // The database is locked or damaged.
+    // The database is locked or damaged, or the disk is full.
   }
   return !journalsOf(file).some(exists)
 }

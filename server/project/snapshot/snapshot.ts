@@ -19,6 +19,7 @@ import { followSavedTexts } from "#server/project/snapshot/capture/saved-texts.t
 import { type Capture, makeStore } from "#server/project/snapshot/capture/store.ts"
 import { snapshotCleanUp } from "#server/project/snapshot/clean/clean-up.ts"
 import { applyPlan, type ApplyResult, missingFolders } from "#server/project/snapshot/revert/apply.ts"
+import { joinJournals } from "#server/project/snapshot/revert/databases.ts"
 import { findForeignVersions } from "#server/project/snapshot/revert/foreign-versions.ts"
 import { type KnownEdits, separateEdits } from "#server/project/snapshot/revert/known-edits.ts"
 import { mergeEdits } from "#server/project/snapshot/revert/merge.ts"
@@ -270,7 +271,7 @@ function* make() {
    * files.
    */
   const restorePatches = Effect.fnUntraced(function* (
-    patches: readonly Patch[],
+    recordedPatches: readonly Patch[],
     remember: (undo: Patch) => Effect.Effect<void>,
     isWhole: boolean
   ) {
@@ -278,13 +279,15 @@ function* make() {
     const { repository } = store
     const { worktree } = repository
     const absolute = (name: string) => join(worktree, name)
-    const targets = [...targetsOf(store, patches).keys()]
     const makePlan = Effect.gen(function* () {
+      const { patches, kept } = yield* joinJournals(storage, store, recordedPatches)
+      const targets = [...targetsOf(store, patches).keys()]
       const usual = yield* store.scan([])
       const present = yield* store.scan(targets)
       const exactPlan = yield* planRevert(storage, store, present, patches)
       const versions = yield* findForeignVersions(storage, store, present, { patches, plan: exactPlan, usual, isWhole })
-      return { present, ...(yield* mergeEdits(storage, store, patches, exactPlan, versions)) }
+      const { plan, ...merged } = yield* mergeEdits(storage, store, patches, exactPlan, versions)
+      return { patches, present, plan: { ...plan, kept: [...plan.kept, ...kept] }, ...merged }
     })
     /** While a program saves a file, only the beginning of its text is there. Nothing must be made of that. */
     const makeSettledPlan = Effect.gen(function* () {
@@ -299,7 +302,7 @@ function* make() {
       }
     })
     const work = Effect.gen(function* () {
-      const { present, plan, versions, merged, mixed } = yield* makeSettledPlan
+      const { patches, present, plan, versions, merged, mixed } = yield* makeSettledPlan
       // Not a snapshot of the folder after the revert, which could contain what the user has written since.
       const after = yield* storage.changedTree(repository, present.hash, plan.changes)
       const renamed = isWhole

@@ -15,6 +15,7 @@ import { findBlobs as findObjects, readBlobs as readObjects } from "#server/proj
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
+import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { writeIndex } from "#server/project/git/storage/index-time.ts"
 import { utf16Changes } from "#server/project/git/utf16.ts"
 
@@ -162,9 +163,13 @@ export const preview = Effect.fnUntraced(function* (input: {
 export const findBlobs = (repository: Repository, names: readonly string[]) =>
   findObjects(names, gitOptionsFor(repository)).pipe(mapToOperationError("restore"))
 
-/** Stores a content, and returns its id. */
+/** Stores a content, and returns its id. A large one is compressed when the store is packed, as the user may be waiting. */
 export const writeBlob = (repository: Repository, content: Uint8Array) =>
-  gitOutput(["hash-object", "-w", "--stdin"], { ...gitOptionsFor(repository), stdin: content }).pipe(
+  gitOutput(["hash-object", "-w", "--stdin"], {
+    ...gitOptionsFor(repository),
+    config: content.length > largeFileBytes ? ["core.looseCompression=0"] : [],
+    stdin: content
+  }).pipe(
     Effect.map((output) => output.toString().trim()),
     mapToOperationError("write_tree")
   )

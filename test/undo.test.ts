@@ -491,21 +491,27 @@ it.live("a revert that was cut off by a crash loses nothing, and the next prompt
   )
 )
 
-it.live("the next prompt reverts the files again whose redo was cut off by a crash", () =>
-  Effect.flatMap(start, ({ model, server, post, ask }) =>
-    Effect.promise(async () => {
+it.live.each([
+  ["reverts the files again whose redo was cut off by a crash", true],
+  ["waits for the redo of another server", false]
+] as const)("the next prompt %s", ([, isCutOff]) =>
+  Effect.gen(function* () {
+    const { model, server, session, post, ask } = yield* start
+    const other = yield* startAnother(model, server)
+    yield* Effect.promise(async () => {
       sh(server.project, "mkdir 笔记; for n in $(seq 400); do echo 0 > 笔记/$n.md; done")
       const changed = () => sh(server.project, "cat 笔记/* | grep -c 1 || true").trim()
       model.say(bash("for file in 笔记/*; do echo 1 > $file; done"), "done", "done")
       await post("revert", { messageID: await ask("go") })
+      await other.request("GET", "/project/current")
       const redoing = post("unrevert").catch(() => {})
       await until(() => changed() !== "0")
-      await server.crash()
+      if (isCutOff) await server.crash()
+      await (isCutOff ? ask("go on") : other.prompt(session, "go on"))
       await redoing
-      await ask("go on")
-      assert.strictEqual(changed(), "0")
+      assert.strictEqual(changed(), isCutOff ? "0" : "400")
     })
-  )
+  })
 )
 
 /** Starts a second server with the project and the data of the first. */

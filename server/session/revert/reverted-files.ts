@@ -6,7 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import { describeInEnglish, revertProblem } from "#common/phrases/revert-warning.ts"
 import { Event } from "#common/records/event.ts"
 import { NamedError } from "#common/records/named-error.ts"
-import { RevertProblem, type SessionRevert as RevertRecord } from "#common/records/session.ts"
+import { RevertProblem, type SessionRevert as RevertRecord, type SetBack } from "#common/records/session.ts"
 import { deleteNeedlessCopies } from "#server/project/snapshot/revert/keep-version.ts"
 import type { RenamedFile } from "#server/project/snapshot/revert/renamed-files.ts"
 import type { Kept, Outcome, Patch, Snapshot, SnapshotError } from "#server/project/snapshot/snapshot.ts"
@@ -133,8 +133,25 @@ export const setBackByUndo = ({ aside: folder, setBack: files, left }: UndoneRev
   left
 })
 
-/** What a revert and the undoing of the one before it have done together. */
-export function joinOutcomes(earlier: UndoneRevert, outcome: Outcome): Outcome {
+/**
+ * Offers what a revert has moved out of the project at the point in the conversation that it has reached. The one before it
+ * was undone for it, so the result names the problems of both. Without a point, nothing was reverted.
+ */
+export const offerReverted = Effect.fnUntraced(function* (
+  setBackFiles: SetBackFiles["Service"],
+  place: Place,
+  earlier: UndoneRevert,
+  outcome: Outcome,
+  point: Pick<SetBack, "id" | "time"> | undefined
+) {
+  const { aside: folder = earlier.aside, setBack: files } = outcome
+  const reverted = point ? { ...point, folder, files, left: earlier.left } : setBackByUndo(earlier)
+  const copies = yield* setBackFiles.replacePending(place, reverted)
+  yield* setBackFiles.takeEarlier(place, earlier.earlierFiles)
+  return problemsOf(joinOutcomes(earlier, { ...outcome, copies: [...outcome.copies, ...copies] }))
+})
+
+function joinOutcomes(earlier: UndoneRevert, outcome: Outcome): Outcome {
   const joinFiles = (one: readonly string[], other: readonly string[]) =>
     [...new Set([...one, ...other])].filter((file) => !earlier.earlierFiles.includes(file))
   return {

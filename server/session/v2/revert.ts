@@ -25,9 +25,9 @@ import { canWrite } from "#server/session/changes/step-record.ts"
 import { changedThroughLinks } from "#server/session/revert/linked-files.ts"
 import {
   incompleteError,
-  joinOutcomes,
   mayRetry,
   nothingReverted,
+  offerReverted,
   problemsOf,
   publishProblems,
   revertFiles,
@@ -156,25 +156,19 @@ function* make() {
       changes.patches.length + changes.writtenPaths.length === 0
         ? { ...nothingReverted, undo: undefined }
         : yield* revertFiles(snapshots, changes, earlierOutcome, (files) => Effect.asVoid(save(files)))
-    const { undo, aside = earlierOutcome.aside } = outcome
+    const { undo } = outcome
     const diffs = undo?.after === undefined ? [] : yield* snapshots.diffFull(undo.snapshot, undo.after, undo.files)
     const isPartial = revertedSteps.some(isUnrecorded)
     const [first] = steps
-    const copies = yield* setBackFiles.replacePending(
+    const fileProblems = yield* offerReverted(
+      setBackFiles,
       { sessionID: session.id, directory },
-      first
-        ? {
-            id: first.id,
-            time: first.time.created,
-            folder: aside,
-            files: outcome.setBack,
-            left: earlierOutcome.left
-          }
-        : setBackByUndo(earlierOutcome)
+      earlierOutcome,
+      outcome,
+      first && { id: first.id, time: first.time.created }
     )
-    yield* setBackFiles.takeEarlier({ sessionID: session.id, directory }, earlierOutcome.earlierFiles)
     const problems = [
-      ...problemsOf(joinOutcomes(earlierOutcome, { ...outcome, copies: [...outcome.copies, ...copies] })),
+      ...fileProblems,
       ...(hasEndedPrograms ? [revertProblem("programs")] : []),
       ...(isPartial ? [revertProblem("unrecorded")] : [])
     ]

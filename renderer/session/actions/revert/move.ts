@@ -77,7 +77,7 @@ export function moveRevertPoint(move: MoveOptions, t: Translator["t"]) {
       const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
       const problems = revertProblemsOf(error)
       const reason = { ...(problems && { problems }), warning: describeSendFailure(error, t) }
-      const description = isBusy ? t("session.revert.busy") : describeRevert(reason, t)
+      const description = isBusy ? t("session.revert.busy") : describeRevert(reason, t, true)
       showFailure(t("common.requestFailed"), error, t, description)
     }
   })

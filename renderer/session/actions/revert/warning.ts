@@ -9,11 +9,18 @@ type Phrase = keyof typeof REVERT_PHRASES
 const PHRASE_NAMES = Object.keys(REVERT_PHRASES) as Phrase[]
 const isPhrase = (name: string | undefined): name is Phrase => name !== undefined && Object.hasOwn(REVERT_PHRASES, name)
 
-/** Says which files were not restored, with a line for each reason. The result is undefined or empty if all of them were. */
-export function describeRevert({ problems, warning }: Pick<SessionRevert, "problems" | "warning">, t: Translate) {
+/**
+ * Says which files were not restored, with a line for each reason. The result is undefined or empty if all of them were.
+ * With `isRefused`, the server has left all files as they were, so the user can simply try again.
+ */
+export function describeRevert(
+  { problems, warning }: Pick<SessionRevert, "problems" | "warning">,
+  t: Translate,
+  isRefused = false
+) {
   const isKnown = problems?.every(({ kind }) => isPhrase(kind)) === true
   return isKnown
-    ? problems.map((one) => toSentence(one, t).trimEnd()).join("\n")
+    ? problems.map((one) => toSentence(one, t, isRefused).trimEnd()).join("\n")
     : warning && translateWarning(warning, t)
 }
 
@@ -21,8 +28,11 @@ export function describeRevert({ problems, warning }: Pick<SessionRevert, "probl
 export const revertProblemsOf = (error: unknown) =>
   (serverErrorBody(error)?.data as Pick<SessionRevert, "problems"> | undefined)?.problems
 
-function toSentence({ kind, files, more }: RevertProblem, t: Translate) {
-  const textOf = (name: string | undefined) => (isPhrase(name) ? t(`session.revert.warning.${name}`) : "")
+function toSentence({ kind, files, more }: RevertProblem, t: Translate, isRefused: boolean) {
+  const textOf = (name: string | undefined) => {
+    if (isRefused && name === "inUse") return t("session.revert.inUse")
+    return isPhrase(name) ? t(`session.revert.warning.${name}`) : ""
+  }
   const names = files.map(({ name, reason, detail = textOf(reason) }) =>
     detail ? t("session.revert.warning.detail", { name, detail }) : name
   )

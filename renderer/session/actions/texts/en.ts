@@ -34,6 +34,7 @@ const texts = {
   "session.revert.warning": "Please check your files",
   "session.revert.restored": "Message restored",
   "session.revert.busy": "The assistant hasn’t stopped yet. Try again in a moment.",
+  "session.revert.inUse": "open in another program; close it there and try again",
   "session.attachment.failed": "Couldn’t open the attachment",
   "session.attachment.notFound": "{{path}} can’t be shown on this computer.",
   "session.attachment.elsewhere": "It is on “{{computer}}”: {{path}}",

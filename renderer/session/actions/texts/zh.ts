@@ -35,6 +35,7 @@ export default {
   "session.revert.warning": "请检查项目里的文件",
   "session.revert.restored": "已恢复消息",
   "session.revert.busy": "助手还没有停下，请稍后重试。",
+  "session.revert.inUse": "正在其他程序中打开，请在那里关闭，然后重试",
   "session.attachment.failed": "无法打开附件",
   "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",
   "session.attachment.elsewhere": "它在“{{computer}}”上：{{path}}",

@@ -35,6 +35,7 @@ export default {
   "session.revert.warning": "請檢查專案裡的檔案",
   "session.revert.restored": "已還原訊息",
   "session.revert.busy": "助手還沒有停下，請稍後再試。",
+  "session.revert.inUse": "正在其他程式中開啟，請在那裡關閉，然後再試一次",
   "session.attachment.failed": "無法開啟附件",
   "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",
   "session.attachment.elsewhere": "它在「{{computer}}」上：{{path}}",

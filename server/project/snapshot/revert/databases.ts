@@ -28,6 +28,8 @@ import {
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 
 type Storage = Git["Service"]["storage"]
+/** How the names of a database and its journals end. */
+const parts = ["", ...journalsOf("")]
 type Blobs = ReadonlyMap<string, { readonly id: string; readonly size: number }>
 
 /** SQLite keeps the server from all other work meanwhile: about a second for so much on a slow disk. */
@@ -80,8 +82,7 @@ export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store
 
 /**
  * Returns the whole database for each snapshot that contains a journal of it, or why it stays as it is. Returns undefined
- * for other files. SQLite works on copies. It only opens the user's own file if the journals of the last patch still lie
- * beside it and nothing has changed since: nobody sees whether another computer is using it.
+ * for other files.
  */
 const joinDatabase = Effect.fnUntraced(function* (
   storage: Storage,
@@ -90,79 +91,117 @@ const joinDatabase = Effect.fnUntraced(function* (
   name: string
 ) {
   const { repository } = store
-  const fileOf = (part: string) => join(repository.worktree, part)
-  const file = fileOf(name)
-  const isPart = (other: string) => databaseOf(other) === name
-  const listing = patches.filter(({ files }) => namesIn(store, files).some(isPart))
+  const file = join(repository.worktree, name)
+  const isListed = (files: readonly string[] = []) => namesIn(store, files).some((part) => databaseOf(part) === name)
+  const listing = patches.filter(({ files }) => isListed(files))
   const first = listing[0]!
   const lastTree = listing.at(-1)!.after
   // All its parts return from the same snapshot.
   if (!exists(file) && listing.length === 1) return undefined
 
-  const parts = [name, ...journalsOf(name)]
   const trees = [...new Set(patches.flatMap(({ hash, after = hash }) => [hash, after]))]
-  const stored = yield* storage.findBlobs(
-    repository,
-    trees.flatMap((tree) => parts.map((part) => `${tree}:${part}`))
-  )
-  const partsIn = (tree: string): Blobs =>
-    new Map(parts.flatMap((part) => (stored.has(`${tree}:${part}`) ? [[part, stored.get(`${tree}:${part}`)!]] : [])))
-  const isNew = !partsIn(first.hash).has(name)
+  const partsIn = yield* findParts(storage, repository, name, trees)
+  const isNew = !partsIn(first.hash).has("")
   if (!isDatabase(file)) {
     // It was deleted, or is encrypted. Or a command was killed when it created it, or a text has such a name.
-    const journal = [...stored].find(([object, { size }]) => size > 0 && !object.endsWith(`:${name}`))
-    const contents = yield* storage.readBlobs(repository, journal === undefined ? [] : [journal[1].id])
+    const journals = trees.flatMap((tree) => [...partsIn(tree)].filter(([part, { size }]) => part !== "" && size > 0))
+    const contents = yield* storage.readBlobs(
+      repository,
+      journals.slice(0, 1).map(([, { id }]) => id)
+    )
     if (isNew || ![...contents.values()].some(isJournal)) return undefined
   }
   // An earlier version of the program has recorded the patch.
   if (lastTree === undefined) return "lost"
   // A program has only read it.
   if (idsOf(partsIn(first.hash)) === idsOf(partsIn(lastTree))) return "unchanged"
-  if (journalsOf(file).some(exists)) {
-    const hasChanged = async (part: string) => {
-      const blob = partsIn(lastTree).get(part)
-      return blob === undefined ? exists(fileOf(part)) : !(await hasContent(fileOf(part), blob.id))
-    }
-    // To read the database itself takes longest.
-    const haveChanged = yield* Effect.promise(async () => {
-      for (const part of parts.toReversed()) if (await hasChanged(part)) return true
-      return false
-    })
-    if (haveChanged ? hasJournal(file) : !applyJournals(file)) return "open"
-  }
+  if (!(yield* Effect.promise(() => applyLeftJournals(file, partsIn(lastTree))))) return "open"
   // Git may ignore the database, but not its journal.
   const isUnknown = isNew && !namesIn(store, first.files).includes(name)
-  if (isUnknown || patches.some(({ large = [] }) => namesIn(store, large).some(isPart))) return "large"
+  if (isUnknown || patches.some(({ large }) => isListed(large))) return "large"
+  const snapshots = { trees, partsIn, first: first.hash, last: lastTree }
+  return (yield* joinInSnapshots(storage, repository, file, snapshots)) ?? "large"
+})
 
-  const missing = "0".repeat(lastTree.length)
+/** Returns a function that tells what a snapshot contains of the database. */
+const findParts = Effect.fnUntraced(function* (
+  storage: Storage,
+  repository: Repository,
+  name: string,
+  trees: readonly string[]
+) {
+  const objectOf = (tree: string, part: string) => `${tree}:${name}${part}`
+  const stored = yield* storage.findBlobs(
+    repository,
+    trees.flatMap((tree) => parts.map((part) => objectOf(tree, part)))
+  )
+  return (tree: string): Blobs =>
+    new Map(
+      parts.flatMap((part) => {
+        const blob = stored.get(objectOf(tree, part))
+        return blob === undefined ? [] : [[part, blob]]
+      })
+    )
+})
+
+/**
+ * Has SQLite apply the journals that a command has left beside the user's file. Returns false if a program may be using it.
+ * The file is only opened if nothing has changed since: nobody sees whether another computer is using it.
+ */
+async function applyLeftJournals(file: string, left: Blobs) {
+  if (!journalsOf(file).some(exists)) return true
+  const hasChanged = async (part: string) => {
+    const blob = left.get(part)
+    return blob === undefined ? exists(file + part) : !(await hasContent(file + part, blob.id))
+  }
+  // To read the database itself takes longest.
+  for (const part of parts.toReversed()) if (await hasChanged(part)) return !hasJournal(file)
+  return applyJournals(file)
+}
+
+interface Snapshots {
+  readonly trees: readonly string[]
+  readonly partsIn: (tree: string) => Blobs
+  /** The snapshots before the first and after the last change of the database. */
+  readonly first: string
+  readonly last: string
+}
+
+/** Returns the new entry of the file in each snapshot, or undefined if the version to which it returns is unknown. */
+const joinInSnapshots = Effect.fnUntraced(function* (
+  storage: Storage,
+  repository: Repository,
+  file: string,
+  { trees, partsIn, first, last }: Snapshots
+) {
+  const missing = "0".repeat(last.length)
   const joined = new Map<string, string | undefined>()
   const joinIn = Effect.fnUntraced(function* (tree: string) {
     const blobs = partsIn(tree)
-    if (!blobs.has(name) || blobs.size === 1) return blobs.get(name)?.id ?? missing
+    if (!blobs.has("") || blobs.size === 1) return blobs.get("")?.id ?? missing
     const ids = idsOf(blobs)
-    if (!joined.has(ids)) joined.set(ids, yield* joinParts(storage, repository, name, blobs))
+    if (!joined.has(ids)) joined.set(ids, yield* joinParts(storage, repository, blobs))
     return joined.get(ids)
   })
-  const earliest = yield* joinIn(first.hash)
-  if (earliest === undefined) return "large"
-  const latest = (yield* joinIn(lastTree)) ?? earliest
+  const earliest = yield* joinIn(first)
+  if (earliest === undefined) return undefined
+  const latest = (yield* joinIn(last)) ?? earliest
   // Then it stays as it is, and the versions between these two don't matter. Each may take a second.
   const isEdited = exists(file) && !(yield* Effect.promise(() => hasContent(file, latest)))
   const mode = modeOf(file)
-  const databases = new Map<string, Change["after"]>()
+  const entries = new Map<string, Change["after"]>()
   for (const tree of trees) {
-    const id = tree === first.hash ? earliest : isEdited ? latest : ((yield* joinIn(tree)) ?? latest)
-    if (id !== (partsIn(tree).get(name)?.id ?? missing))
-      databases.set(tree, { mode: id === missing ? "000000" : mode, id })
+    const id = tree === first ? earliest : isEdited ? latest : ((yield* joinIn(tree)) ?? latest)
+    if (id !== (partsIn(tree).get("")?.id ?? missing)) entries.set(tree, { mode: id === missing ? "000000" : mode, id })
   }
-  return databases
+  return entries
 })
 
 const idsOf = (blobs: Blobs) => Array.from(blobs, ([part, { id }]) => `${id} ${part}`).join("\n")
 
 /** Stores what a database contained. Returns undefined if that is unknown, as a program was changing it at that moment. */
 const joinParts = Effect.fnUntraced(
-  function* (storage: Storage, repository: Repository, name: string, blobs: Blobs) {
+  function* (storage: Storage, repository: Repository, blobs: Blobs) {
     const bytes = totalSize(blobs)
     if (bytes > maxBytes || !(yield* Effect.promise(() => hasRoom(bytes)))) return undefined
     const copy = join(yield* scratchFolder, "database")
@@ -171,7 +210,7 @@ const joinParts = Effect.fnUntraced(
       Array.from(blobs.values(), ({ id }) => id)
     )
     const content = yield* tryFileWork(async () => {
-      for (const [part, { id }] of blobs) await writeFile(copy + part.slice(name.length), contents.get(id)!)
+      for (const [part, { id }] of blobs) await writeFile(copy + part, contents.get(id)!)
       return applyJournals(copy) && isWhole(copy) ? readFile(copy) : undefined
     })
     return content && (yield* storage.writeBlob(repository, content))

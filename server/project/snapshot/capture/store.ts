@@ -7,7 +7,7 @@ import { Context, Effect } from "effect"
 import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
-import { busError, gitOutput } from "#server/project/git/run.ts"
+import { gitOutput, retryAfterBusError } from "#server/project/git/run.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { listNew } from "#server/project/git/storage/refresh.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
@@ -115,7 +115,7 @@ export const makeStore = Effect.gen(function* () {
       yield* Effect.logInfo("initialized", { git: gitDirectory })
     }
     if (lastScan === undefined) yield* tryRepair(() => oncePerBoot(gitDirectory, repairObjects))
-    const stage = Effect.retry(stageFiles(project, including, mayDelete), { times: 10, while: isBusError })
+    const stage = retryAfterBusError(stageFiles(project, including, mayDelete))
     const staged = yield* Effect.catchIf(stage, isIndexDamage, ({ message }) =>
       Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
         Effect.andThen(tryRepair(repairObjects)),
@@ -242,9 +242,6 @@ export function worktreeOf(root: string, directory: string) {
   for (let folder = directory; folder !== dirname(folder); folder = dirname(folder)) folders.push(folder)
   return folders.find((folder) => existsSync(gitDirectoryOf(folder, directory))) ?? usual
 }
-
-/** A program may shorten a file and fill it again, all the time. Any git process that reads it can fail. */
-const isBusError = ({ message }: Error) => message === busError
 
 /**
  * The index is only a cache and can be rebuilt. It may be truncated, or name objects that the project's repository has

@@ -27,7 +27,7 @@ interface TreeDiffEntry {
   readonly patch: string
 }
 
-interface Comparison {
+export interface Comparison {
   readonly repository: Repository
   readonly from: string
   readonly to: string

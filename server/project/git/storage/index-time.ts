@@ -1,4 +1,5 @@
-// Writes the index of a storage repository. Lets git notice every change on disks that store coarse times, such as USB sticks.
+// Writes the index of a storage repository so that git notices every change, also on disks that store coarse times, such as
+// USB sticks.
 
 import { existsSync } from "node:fs"
 import { rm, stat, utimes } from "node:fs/promises"

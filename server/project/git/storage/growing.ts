@@ -2,162 +2,201 @@
 // snapshot would stop the work and fill the disk. So snapshots contain such a file as it was last stored, and what has been
 // added since lies in a file of its own. If a command then changes or deletes it, its version is put together from both.
 
+import { randomUUID } from "node:crypto"
 import { createReadStream, createWriteStream } from "node:fs"
-import { open, readdir, stat } from "node:fs/promises"
+import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { pipeline } from "node:stream/promises"
+import { crc32 } from "node:zlib"
 import { Effect } from "effect"
-import { type Change, parseChanges, type TreeEntry } from "#server/project/git/diff.ts"
-import { forEachLstat, pathOf, tryLstat } from "#server/project/git/name.ts"
-import { findBlobs, readBlobs, startObjectHash } from "#server/project/git/objects.ts"
+import type { Change, TreeEntry } from "#server/project/git/diff.ts"
+import { forEachLstat, pathOf, tryLstat, tryLstatSync } from "#server/project/git/name.ts"
+import { blobID, findBlobs, startBlobHash } from "#server/project/git/objects.ts"
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
-import { gitOutput, retryAfterBusError } from "#server/project/git/run.ts"
+import { GitError, gitOutput } from "#server/project/git/run.ts"
+import { scratchIndex } from "#server/project/git/scratch-index.ts"
+import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { RoomLeft } from "#server/project/git/storage/fit-budget.ts"
 import type { Sizes } from "#server/project/git/storage/room.ts"
-import { changedTree, changes, type Comparison } from "#server/project/git/storage/tree.ts"
-import { Hash } from "#server/runtime/hash.ts"
+import { changedTree, changes } from "#server/project/git/storage/tree.ts"
+
+/** A growing file at one moment. A tree contains it as it was last stored. */
+export interface GrowingVersion extends TreeEntry {
+  readonly path: string
+  /** Another file, whose first `addedBytes` follow the stored content. */
+  readonly additions: string
+  readonly addedBytes: number
+}
+
+interface FollowedFile extends GrowingVersion {
+  /** Of the whole content. Missing before the first look, as only git's id of the stored content is known. */
+  readonly checksum?: number
+}
+
+interface GrowingFile {
+  readonly lastLookMs: number
+  /** Missing until something has been added to the stored content. */
+  readonly followed?: FollowedFile
+}
+
+/** By git directory and name. After a restart, they are stored whole once. */
+const growingFiles = new Map<string, Map<string, GrowingFile>>()
 
 /** A program that hasn't written for so long has probably finished. Then the file is stored whole again. */
 const pauseMs = 2000
-/** The additions begin with so many bytes of the stored version, to notice if a program writes the file anew. */
-const overlapBytes = 64 * 1024
-
-/** A file as the index or a tree contains it. */
-interface StoredFile extends TreeEntry {
-  readonly path: string
-}
-
-interface FollowedFile extends StoredFile {
-  readonly size: number
-  /** The path of its additions. */
-  readonly additions: string
-}
+const chunkBytes = 1024 ** 2
 
 /** The cleaning deletes what belongs to no pack in this folder, once it hasn't changed for a day. */
 const folderIn = ({ gitDirectory }: Repository) => join(gitDirectory, "objects", "pack")
-const additionsName = ({ path, id }: StoredFile) => `growing-${id}-${Hash.fast(path)}`
+
+/** Follows those of the stored files to which a program has added something since their sizes were read. */
+export const followGrowing = ({ worktree, gitDirectory }: Repository, stored: Sizes) =>
+  Effect.promise(async () => {
+    const growing = growingFiles.get(gitDirectory) ?? new Map<string, GrowingFile>()
+    growingFiles.set(gitDirectory, growing)
+    for (const name of stored.keys()) growing.delete(name)
+    const large = [...stored].filter(([, size]) => size > largeFileBytes).map(([name]) => name)
+    await forEachLstat(worktree, large, (name, found) => {
+      if (found !== undefined && found.size > stored.get(name)!) growing.set(name, { lastLookMs: Date.now() })
+    })
+  })
+
+/** Whether the next snapshot will most likely find that a program is still adding to the file. */
+export function isGrowing({ worktree, gitDirectory }: Repository, name: string) {
+  if (growingFiles.get(gitDirectory)?.has(name) !== true) return false
+  const found = tryLstatSync(pathOf(worktree, name))
+  return found !== undefined && Date.now() - found.ctimeMs < pauseMs
+}
 
 /** Returns the changed files to which a program is still adding, after keeping what it has added. */
 export const keepAdditions = Effect.fnUntraced(function* (repository: Repository, changed: readonly Change[]) {
+  const growing = growingFiles.get(repository.gitDirectory)
+  const candidates = changed.filter(({ path }) => growing?.has(path))
+  const versions: GrowingVersion[] = []
+  if (growing === undefined || candidates.length === 0) return versions
   const countRoom = yield* RoomLeft
-  const stored = changed.map(({ path, before }) => ({ path, ...before }))
-  const growing = new Set<string>()
-  for (const file of yield* followedAmong(repository, stored)) {
-    const isGrowing = Effect.tryPromise(() => keepAddition(repository, file, countRoom)).pipe(
-      Effect.tapError((error) => Effect.logWarning("additions were not kept", { file: file.path, error })),
-      Effect.orElseSucceed(() => false)
+  const ids = candidates.map(({ before }) => before.id)
+  const blobs = yield* findBlobs(ids, gitOptionsFor(repository))
+  for (const { path, before } of candidates) {
+    const { lastLookMs, followed } = growing.get(path)!
+    const additions = join(folderIn(repository), `growing-${randomUUID()}`)
+    const last = followed?.id === before.id ? followed : { path, ...before, additions, addedBytes: 0 }
+    const storedBytes = blobs.get(before.id)?.size ?? Infinity
+    const keep = Effect.tryPromise(() => keepAddition(repository, last, { storedBytes, lastLookMs, countRoom }))
+    const next = yield* Effect.catch(keep, (error) =>
+      Effect.as(Effect.logWarning("additions were not kept", { file: path, error }), undefined)
     )
-    if (yield* isGrowing) growing.add(file.path)
+    if (next === undefined) continue
+    growing.set(path, { lastLookMs: Date.now(), followed: next })
+    const { checksum: _, ...version } = next
+    versions.push(version)
   }
-  return growing
+  return versions
 })
 
+interface Look {
+  readonly storedBytes: number
+  readonly lastLookMs: number
+  readonly countRoom: (bytes: number) => Promise<number>
+}
+
+/** Returns undefined if no program is adding to the file any more, or if one has changed what was there before. */
 async function keepAddition(
   { worktree }: Repository,
-  { path, size, additions }: FollowedFile,
-  countRoom: (bytes: number) => Promise<number>
-) {
+  last: FollowedFile,
+  { storedBytes, lastLookMs, countRoom }: Look
+): Promise<FollowedFile | undefined> {
+  const { path, id, additions, addedBytes } = last
+  const keptBytes = storedBytes + addedBytes
   const found = await tryLstat(worktree, path)
-  const kept = await stat(additions)
-  const keptBytes = size - overlapBytes + kept.size
-  if (!found?.isFile() || found.size < keptBytes) return false
+  if (!found?.isFile() || found.size < keptBytes) return undefined
   const newBytes = found.size - keptBytes
   // Windows may only update the time when the program closes the file.
-  const isBeingWritten = Date.now() - found.ctimeMs < pauseMs || (newBytes > 0 && found.ctimeMs < kept.mtimeMs)
-  if (!isBeingWritten) return false
-  const file = pathOf(worktree, path)
-  const lastKept = await readOverlap(additions, kept.size)
-  if (!lastKept.equals(await readOverlap(file, keptBytes))) return false
-  if (newBytes === 0) return true
-  if (newBytes > (await countRoom(newBytes))) return false
-  const added = createReadStream(file, { start: keptBytes, end: found.size - 1 })
-  await pipeline(added, createWriteStream(additions, { flags: "a" }))
-  return true
-}
+  const isBeingWritten = Date.now() - found.ctimeMs < pauseMs || (newBytes > 0 && found.ctimeMs < lastLookMs)
+  if (!isBeingWritten || newBytes > (await countRoom(newBytes))) return undefined
 
-async function readOverlap(path: string | Buffer, end: number) {
-  await using file = await open(path)
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(overlapBytes), 0, overlapBytes, end - overlapBytes)
-  return buffer.subarray(0, bytesRead)
-}
-
-/** Begins to follow those of the stored files to which a program has added something since their sizes were read. */
-export const followGrowing = Effect.fnUntraced(function* (repository: Repository, files: Sizes) {
-  const grown: string[] = []
-  const note = (name: string, size = 0) => void (size > files.get(name)! && grown.push(name))
-  yield* Effect.promise(() => forEachLstat(repository.worktree, files.keys(), (name, found) => note(name, found?.size)))
-  if (grown.length === 0) return
-  const compare = gitOutput(["diff-files", "--raw", "-z", "--", ...grown], gitOptionsFor(repository))
-  const changed = parseChanges(yield* retryAfterBusError(compare))
-  const stored = changed.map(({ path, before }) => ({ path, ...before }))
-  for (const file of yield* withSizes(repository, stored)) {
-    yield* Effect.ignore(
-      Effect.tryPromise(() => startAdditions(repository, file)),
-      { log: "Warn" }
-    )
+  const read = (start: number, end: number) =>
+    createReadStream(pathOf(worktree, path), { start, end: end - 1, highWaterMark: chunkBytes })
+  // Many formats have a header or an index that changes with each addition, so all of the file is compared. That takes a
+  // fraction of the time that it takes to store it.
+  const hash = last.checksum === undefined ? startBlobHash(storedBytes, id) : undefined
+  let checksum = 0
+  for await (const chunk of read(0, keptBytes)) {
+    hash?.update(chunk)
+    checksum = crc32(chunk, checksum)
   }
-})
-
-async function startAdditions({ worktree }: Repository, { path, id, size, additions }: FollowedFile) {
-  const file = pathOf(worktree, path)
-  const hash = startObjectHash(id).update(`blob ${size}\0`)
-  for await (const chunk of createReadStream(file, { end: size - 1 })) hash.update(chunk)
-  const isOnlyAddedTo = hash.digest("hex") === id
-  if (!isOnlyAddedTo) return
-  const overlap = createReadStream(file, { start: size - overlapBytes, end: size - 1 })
-  await pipeline(overlap, createWriteStream(additions))
+  if (hash === undefined ? checksum !== last.checksum : hash.digest("hex") !== id) return undefined
+  if (newBytes === 0) return { ...last, checksum }
+  const target = createWriteStream(additions, { flags: addedBytes === 0 ? "w" : "r+", start: addedBytes })
+  const addToChecksum = async function* (chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      checksum = crc32(chunk, checksum)
+      yield chunk
+    }
+  }
+  await pipeline(read(keptBytes, found.size), addToChecksum, target)
+  return { ...last, addedBytes: addedBytes + target.bytesWritten, checksum }
 }
 
-/** Returns two trees in which the files that differ between them are whole. */
-export const completeGrowing = Effect.fnUntraced(function* (comparison: Comparison) {
-  const { repository, from, to } = comparison
-  if (from === to || (yield* listAdditions(repository)).size === 0) return { from, to }
-  const changed = yield* changes(comparison)
-  const complete = Effect.fnUntraced(function* (tree: string, side: "before" | "after") {
-    const stored = changed.map((change) => ({ path: change.path, ...change[side] }))
-    const followed = yield* followedAmong(repository, stored)
-    const whole = yield* Effect.forEach(followed, (file) =>
-      Effect.map(storeWhole(repository, file), (id) => ({ path: file.path, after: { mode: file.mode, id } }))
+interface Snapshot {
+  readonly hash: string
+  readonly growing: ReadonlyMap<string, GrowingVersion>
+}
+
+/** Returns the trees of two snapshots. Files that were growing are whole in them, unless they have only grown between them. */
+export const completeGrowing = Effect.fnUntraced(function* (
+  repository: Repository,
+  { before, after }: { readonly before: Snapshot; readonly after: Snapshot }
+) {
+  const trees = { from: before.hash, to: after.hash }
+  if (before.growing.size + after.growing.size === 0) return trees
+  const changed = new Set((yield* changes({ repository, ...trees })).map(({ path }) => path))
+  const stillGrowing = new Set(Array.from(after.growing.values(), ({ additions }) => additions))
+  const complete = Effect.fnUntraced(function* (tree: string, versions: readonly GrowingVersion[]) {
+    const whole = yield* Effect.forEach(versions, (version) =>
+      Effect.map(storeWhole(repository, version), (id) => ({ path: version.path, after: { mode: version.mode, id } }))
     )
     return whole.length === 0 ? tree : yield* changedTree(repository, tree, whole)
   })
-  return { from: yield* complete(from, "before"), to: yield* complete(to, "after") }
+  return {
+    // A command may also have restored exactly what was last stored.
+    from: yield* complete(
+      trees.from,
+      [...before.growing.values()].filter(({ path, additions }) => changed.has(path) || !stillGrowing.has(additions))
+    ),
+    to: yield* complete(
+      trees.to,
+      [...after.growing.values()].filter(({ path }) => changed.has(path))
+    )
+  }
 }, mapToOperationError("write_tree"))
 
-/** Returns the id of the file with its additions. */
-const storeWhole = Effect.fnUntraced(function* (repository: Repository, { id, size, additions }: FollowedFile) {
-  const gitOptions = gitOptionsFor(repository)
-  const stored = (yield* readBlobs([id], gitOptions)).get(id)
-  if (stored === undefined) return id
-  const added = yield* Effect.tryPromise((): Promise<Buffer[]> => createReadStream(additions).toArray())
-  const stdin = Buffer.concat([stored.subarray(0, size - overlapBytes), ...added])
-  // To compress it would take several times as long.
-  const config = ["core.looseCompression=0"]
-  return (yield* gitOutput(["hash-object", "-w", "--stdin"], { ...gitOptions, config, stdin })).toString().trim()
-})
-
-const followedAmong = Effect.fnUntraced(function* (repository: Repository, files: readonly StoredFile[]) {
-  const names = yield* listAdditions(repository)
-  return names.size === 0
-    ? []
-    : yield* withSizes(
-        repository,
-        files.filter((file) => names.has(additionsName(file)))
+/** Returns the id of the whole version. It is put together on the disk, as it may not fit into memory. */
+const storeWhole = Effect.fnUntraced(
+  function* (repository: Repository, { id, additions, addedBytes }: GrowingVersion) {
+    if (addedBytes === 0) return id
+    const folder = folderIn(repository)
+    const name = `growing-${randomUUID()}`
+    const file = join(folder, name)
+    const gitOptions = yield* scratchIndex(gitOptionsFor({ ...repository, worktree: folder }), repository.gitDirectory)
+    yield* Effect.addFinalizer(() => Effect.ignore(Effect.tryPromise(() => rm(file, { force: true }))))
+    yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin: `100644 ${id}\t${name}\0` })
+    yield* gitOutput(["checkout-index", "--", name], gitOptions)
+    const target = createWriteStream(file, { flags: "a" })
+    yield* Effect.tryPromise(() => pipeline(createReadStream(additions, { end: addedBytes - 1 }), target))
+    if (target.bytesWritten < addedBytes) return yield* new GitError({ message: "Additions are missing" })
+    // To compress it would take several times as long.
+    const config = ["core.looseCompression=0", "pack.compression=0"]
+    const args = ["hash-object", "-w", "--no-filters", "--", name]
+    return (yield* gitOutput(args, { ...gitOptions, config })).toString().trim()
+  },
+  Effect.scoped,
+  (work, _, { path, id, additions }) =>
+    Effect.catch(work, (error) =>
+      // Without an object of its id, an undo leaves the file and names it.
+      Effect.as(
+        Effect.logWarning("a growing file was not put together", { file: path, error }),
+        blobID(Buffer.from(additions), id)
       )
-})
-
-const listAdditions = (repository: Repository) =>
-  Effect.promise(async () => {
-    const names = await readdir(folderIn(repository)).catch(() => [])
-    return new Set(names.filter((name) => name.startsWith("growing-")))
-  })
-
-const withSizes = Effect.fnUntraced(function* (repository: Repository, files: readonly StoredFile[]) {
-  if (files.length === 0) return []
-  const ids = files.map(({ id }) => id)
-  const blobs = yield* findBlobs(ids, gitOptionsFor(repository))
-  return files.flatMap((file): FollowedFile[] => {
-    const size = blobs.get(file.id)?.size
-    return size === undefined ? [] : [{ ...file, size, additions: join(folderIn(repository), additionsName(file)) }]
-  })
-})
+    )
+)

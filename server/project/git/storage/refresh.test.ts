@@ -166,7 +166,8 @@ it.live.each<[string, number, readonly string[]]>([
 
 it.live.each<[string, number, string]>([
   ["it pauses", 3000, ""],
-  ["the file is written anew", 100, "seq 600000 > 结果.csv"]
+  ["the beginning of the file changes too", 100, "printf 1 | dd of=结果.csv conv=notrunc"],
+  ["the file is again as it was stored", 100, "head -c $STORED 结果.csv > 1; mv 1 结果.csv"]
 ])("only keeps what a program adds to a large file, until %s", ([, delayMs, script]) =>
   Effect.gen(function* () {
     const { storage } = yield* Git
@@ -174,6 +175,10 @@ it.live.each<[string, number, string]>([
     const file = join(worktree, "结果.csv")
     const repository = yield* storage.create({ worktree, gitDirectory: join(newFolder(), "store") })
     const refresh = Effect.map(storage.refresh({ repository, scope: "." }), ({ growing }) => growing)
+    const capture = Effect.gen(function* () {
+      const growing = new Map((yield* refresh).map((version) => [version.path, version]))
+      return { hash: yield* storage.writeTree(repository), growing }
+    })
     yield* refresh
     const add = `for (let i = 0; ; i++) fs.appendFileSync("结果.csv", i + "\\n")`
     const writer = spawn(process.execPath, ["-e", add], { cwd: worktree })
@@ -182,17 +187,19 @@ it.live.each<[string, number, string]>([
       Effect.sync(() => writer.kill("SIGKILL"))
     )
     yield* Effect.promise(() => once(writer, "exit"))
-    assert.deepStrictEqual(yield* after(100, file, refresh), ["结果.csv"])
+    const before = yield* after(100, file, capture)
+    assert.deepStrictEqual([...before.growing.keys()], ["结果.csv"])
     const content = readFileSync(file)
-    const from = yield* storage.writeTree(repository)
-    sh(worktree, script)
-    assert.deepStrictEqual(yield* after(delayMs, file, refresh), [])
-    const to = yield* storage.writeTree(repository)
-    const idIn = (tree: string) =>
-      Effect.map(storage.findBlobs(repository, [`${tree}:结果.csv`]), (found) => found.get(`${tree}:结果.csv`)?.id)
-    assert.notStrictEqual(yield* idIn(from), blobID(content))
-    assert.strictEqual(yield* idIn((yield* storage.completeGrowing({ repository, from, to })).from), blobID(content))
-    assert.strictEqual(yield* idIn(to), blobID(readFileSync(file)))
+    const findIn = (tree: string) =>
+      Effect.map(storage.findBlobs(repository, [`${tree}:结果.csv`]), (found) => found.values().next().value!)
+    const stored = yield* findIn(before.hash)
+    assert.isBelow(stored.size, content.length)
+    sh(worktree, `STORED=${stored.size}; ${script}`)
+    const now = yield* after(delayMs, file, capture)
+    assert.strictEqual(now.growing.size, 0)
+    const { from, to } = yield* storage.completeGrowing(repository, { before, after: now })
+    assert.strictEqual((yield* findIn(from)).id, blobID(content))
+    assert.strictEqual((yield* findIn(to)).id, blobID(readFileSync(file)))
   }).pipe(Effect.provide(LayerNode.compile(Git.node)))
 )
 

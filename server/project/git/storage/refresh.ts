@@ -98,7 +98,8 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
     repository,
     present.filter(({ path }) => !included.has(path))
   )
-  const modified = present.map(({ path }) => path).filter((name) => !growing.has(name))
+  const growingNames = new Set(growing.map(({ path }) => path))
+  const modified = present.map(({ path }) => path).filter((name) => !growingNames.has(name))
   const ignored = yield* ignoredAmong(modified, repository, ignores)
   const wanted = [...modified.filter((name) => !ignored.has(name)), ...including]
   const sizes = yield* readableFiles(repository.worktree, new Set([...wanted, ...tracked.keys(), ...untracked]))
@@ -126,11 +127,11 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   // The content of a stored file stays the same if only its space on this disk has been freed.
   const removed = changes
     .map(({ path }) => path)
-    .filter((name) => !sizes.has(name) && !cloudOnly.has(name) && !growing.has(name))
+    .filter((name) => !sizes.has(name) && !cloudOnly.has(name) && !growingNames.has(name))
   yield* input.beforeStaging?.([...removed, ...sizes.keys()]) ?? Effect.void
   yield* removeFromIndex(repository, [...removed, ...placeholders])
   unreadable.push(...(yield* stageReadable(repository, sizes)))
-  yield* followGrowing(repository, new Map([...sizes].filter(([name]) => isLarge(name))))
+  yield* followGrowing(repository, sizes)
   yield* expectNames(
     repository,
     unreadable.filter((name) => alwaysStaged.has(name) || tracked.has(name))
@@ -139,9 +140,9 @@ export const refresh = Effect.fnUntraced(function* (input: RefreshInput) {
   return {
     skipped: [...skipped, ...withoutRoom],
     unreadable: [...unreadable, ...cloudOnly],
-    growing: [...growing],
+    growing,
     /** Whether some files may be stored the next time, although they haven't changed. */
-    hasFailed: unreadable.length + growing.size > 0,
+    hasFailed: unreadable.length + growing.length > 0,
     large: [...sizes.keys()].filter(isLarge)
   }
 }, mapToOperationError("refresh"))

@@ -27,7 +27,7 @@ interface TreeDiffEntry {
   readonly patch: string
 }
 
-export interface Comparison {
+interface Comparison {
   readonly repository: Repository
   readonly from: string
   readonly to: string

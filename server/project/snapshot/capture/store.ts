@@ -8,6 +8,7 @@ import { Git } from "#server/project/git/git.ts"
 import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput, retryAfterBusError } from "#server/project/git/run.ts"
+import { type GrowingVersion, isGrowing } from "#server/project/git/storage/growing.ts"
 import { removeIncoming } from "#server/project/git/storage/incoming.ts"
 import { listNew } from "#server/project/git/storage/refresh.ts"
 import { noteCapture } from "#server/project/snapshot/capture/captures.ts"
@@ -32,8 +33,8 @@ export interface Capture {
   readonly leftOut: LeftOut
   /** The files that were too large, couldn't be read or were growing, each with a stamp that changes when the file does. */
   readonly large: LeftOut["files"]
-  /** Absolute paths of those of them to which a program was adding. An earlier version is in the snapshot. */
-  readonly growing: ReadonlySet<string>
+  /** Those of them to which a program was adding, by absolute path. An earlier version is in the snapshot. */
+  readonly growing: ReadonlyMap<string, GrowingVersion>
   /** What git can destroy although no snapshot contains it. */
   readonly unsaved: Stamps
   readonly time: number
@@ -98,10 +99,13 @@ export const makeStore = Effect.gen(function* () {
         : scanFolder
     )
 
-  /** Whether a large file has changed. Storing it takes up to a second, and a tool would have to wait for that. */
+  /**
+   * Whether a large file has changed. Storing it takes up to a second, and a tool would have to wait for that. A growing one
+   * has to be read again in any case.
+   */
   const isSlow = Effect.map(
     Effect.suspend(() => stampsOf(worktree, [...largeFileStamps.keys()])),
-    (stamps) => [...stamps].some(([name, stamp]) => largeFileStamps.get(name) !== stamp)
+    (stamps) => [...stamps].some(([name, stamp]) => largeFileStamps.get(name) !== stamp && !isGrowing(repository, name))
   )
 
   /**
@@ -198,7 +202,7 @@ export const makeStore = Effect.gen(function* () {
       [
         storage.writeTree(repository),
         listLeftOut(repository, scope, began),
-        stampsOf(worktree, [...skipped, ...unreadable, ...growing])
+        stampsOf(worktree, [...skipped, ...unreadable, ...growing.map(({ path }) => path)])
       ],
       { concurrency: "unbounded" }
     )
@@ -207,7 +211,7 @@ export const makeStore = Effect.gen(function* () {
     const newNames = new Set(changed.length === 0 ? [] : yield* listNew({ repository, scope, ignores }))
     const missed = changed.filter((name) => newNames.has(name) && !large.has(name) && !isUnfinished(name))
     for (const name of missed) leftOut.files.delete(name)
-    const growingFiles = new Set(growing.map((name) => join(worktree, name)))
+    const growingFiles = new Map(growing.map((version) => [join(worktree, version.path), version]))
     return { hash, modes, leftOut, large, growing: growingFiles, hasFailed, hasMissed: missed.length > 0 }
   })
 

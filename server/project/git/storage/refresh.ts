@@ -208,7 +208,11 @@ const stage = Effect.fnUntraced(function* (repository: Repository, sizes: Sizes,
     const write = (environment?: NodeJS.ProcessEnv) =>
       updateIndex(repository, ["--add", "--remove", "--replace", ...(isListing ? ["--verbose"] : [])], names, {
         // Git flushes each file that it lists. On Windows, that would take ten times as long as the rest.
-        config: [`core.looseCompression=${compression}`, ...(isListing ? ["core.fsyncMethod=writeout-only"] : [])],
+        config: [
+          `core.looseCompression=${compression}`,
+          `pack.compression=${compression}`,
+          ...(isListing ? ["core.fsyncMethod=writeout-only"] : [])
+        ],
         environment
       })
     return totalSize(new Map(files)) > largeFileBytes ? writeApart(repository.gitDirectory, write) : write()

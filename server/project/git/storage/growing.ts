@@ -15,7 +15,7 @@ import { blobID, findBlobs, startBlobHash } from "#server/project/git/objects.ts
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
-import { largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { hasTemporaryRoom, largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { RoomLeft } from "#server/project/git/storage/fit-budget.ts"
 import type { Sizes } from "#server/project/git/storage/room.ts"
 import { changedTree, changes } from "#server/project/git/storage/tree.ts"
@@ -23,6 +23,7 @@ import { changedTree, changes } from "#server/project/git/storage/tree.ts"
 /** A growing file at one moment. A tree contains it as it was last stored. */
 export interface GrowingVersion extends TreeEntry {
   readonly path: string
+  readonly storedBytes: number
   /** Another file, whose first `addedBytes` follow the stored content. */
   readonly additions: string
   readonly addedBytes: number
@@ -80,9 +81,9 @@ export const keepAdditions = Effect.fnUntraced(function* (repository: Repository
   for (const { path, before } of candidates) {
     const { lastLookMs, followed } = growing.get(path)!
     const additions = join(folderIn(repository), `growing-${randomUUID()}`)
-    const last = followed?.id === before.id ? followed : { path, ...before, additions, addedBytes: 0 }
     const storedBytes = blobs.get(before.id)?.size ?? Infinity
-    const keep = Effect.tryPromise(() => keepAddition(repository, last, { storedBytes, lastLookMs, countRoom }))
+    const last = followed?.id === before.id ? followed : { path, ...before, storedBytes, additions, addedBytes: 0 }
+    const keep = Effect.tryPromise(() => keepAddition(repository, last, lastLookMs, countRoom))
     const next = yield* Effect.catch(keep, (error) =>
       Effect.as(Effect.logWarning("additions were not kept", { file: path, error }), undefined)
     )
@@ -94,19 +95,14 @@ export const keepAdditions = Effect.fnUntraced(function* (repository: Repository
   return versions
 })
 
-interface Look {
-  readonly storedBytes: number
-  readonly lastLookMs: number
-  readonly countRoom: (bytes: number) => Promise<number>
-}
-
 /** Returns undefined if no program is adding to the file any more, or if one has changed what was there before. */
 async function keepAddition(
   { worktree }: Repository,
   last: FollowedFile,
-  { storedBytes, lastLookMs, countRoom }: Look
+  lastLookMs: number,
+  countRoom: (bytes: number) => Promise<number>
 ): Promise<FollowedFile | undefined> {
-  const { path, id, additions, addedBytes } = last
+  const { path, id, storedBytes, additions, addedBytes } = last
   const keptBytes = storedBytes + addedBytes
   const found = await tryLstat(worktree, path)
   if (!found?.isFile() || found.size < keptBytes) return undefined
@@ -173,8 +169,10 @@ export const completeGrowing = Effect.fnUntraced(function* (
 
 /** Returns the id of the whole version. It is put together on the disk, as it may not fit into memory. */
 const storeWhole = Effect.fnUntraced(
-  function* (repository: Repository, { id, additions, addedBytes }: GrowingVersion) {
+  function* (repository: Repository, { id, storedBytes, additions, addedBytes }: GrowingVersion) {
     if (addedBytes === 0) return id
+    if (!(yield* Effect.tryPromise(() => hasTemporaryRoom(storedBytes + addedBytes))))
+      return yield* new GitError({ message: "The disk has no room for it" })
     const folder = folderIn(repository)
     const name = `growing-${randomUUID()}`
     const file = join(folder, name)

@@ -10,7 +10,7 @@ import { decodeName } from "#server/runtime/file/name-bytes.ts"
 export type ChangeStatus = "added" | "deleted" | "modified"
 
 /** A file as a tree holds it. */
-interface TreeEntry {
+export interface TreeEntry {
   readonly mode: string
   readonly id: string
 }

@@ -8,6 +8,7 @@ import { resolvePath } from "#server/project/git/name.ts"
 import type { Repository } from "#server/project/git/repository.ts"
 import { GitError, gitMessage, runGit } from "#server/project/git/run.ts"
 import { create } from "#server/project/git/storage/create.ts"
+import { completeGrowing } from "#server/project/git/storage/growing.ts"
 import { refresh } from "#server/project/git/storage/refresh.ts"
 import {
   changedTree,
@@ -30,6 +31,7 @@ const storage = {
   refresh,
   writeTree,
   changedTree,
+  completeGrowing,
   changes,
   renames,
   treeDiff,

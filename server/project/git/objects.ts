@@ -64,7 +64,8 @@ const catFile = (mode: string, names: readonly string[], gitOptions: GitOptions)
 export const blobID = (content: Uint8Array, other = "") =>
   startBlobHash(content.length, other).update(content).digest("hex")
 
-const startBlobHash = (size: number, other: string) => startObjectHash(other).update(`blob ${size}\0`)
+/** Starts the hash that becomes the id of a content of this size. */
+export const startBlobHash = (size: number, other: string) => startObjectHash(other).update(`blob ${size}\0`)
 
 /** Starts the hash that becomes the id of an object, once it has got its header and content. */
 export const startObjectHash = (other: string) => createHash(other.length === 64 ? "sha256" : "sha1")

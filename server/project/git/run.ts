@@ -165,6 +165,10 @@ export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || st
 export const busError = "Bus error"
 const busErrorCode = 128 + constants.signals.SIGBUS
 
+/** A program may shorten a file and fill it again, all the time. Any git process that compares it can fail. */
+export const retryAfterBusError = <A, E extends Error, R>(work: Effect.Effect<A, E, R>) =>
+  Effect.retry(work, { times: 10, while: ({ message }) => message === busError })
+
 async function startGit(args: readonly string[], options: GitOptions) {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
   const env: NodeJS.ProcessEnv = { ...commandEnvironment(), ...fixedEnvironment, ...environment }

@@ -246,8 +246,9 @@ function* make() {
       const { repository, capture, readRecentFiles } = yield* currentStore
       const { files: recentFiles } = yield* Effect.promise(() => readRecentFiles(before.recentFiles, 0))
       const now = yield* capture
-      const trees = { repository, from: before.hash, to: now.hash }
+      const trees = yield* storage.completeGrowing(repository, { before, after: now })
       const { from, to, changes } = yield* changesBetweenReads(storage, {
+        repository,
         ...trees,
         start: before.recentFiles,
         end: recentFiles

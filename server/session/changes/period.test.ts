@@ -34,7 +34,8 @@ async function isTakenBack(
     changes: new Map([
       [file, change],
       ["other", other]
-    ])
+    ]),
+    now: { growing: new Set() }
   } as unknown as SnapshotChanges
   // What the user saves after the snapshot, but before the command, is hers.
   const before = { time: began - 1000 } as Parameters<typeof openPeriod>[0]["before"]
@@ -59,7 +60,8 @@ test("names a file that no snapshot has, also if its beginning was noted while t
   await Effect.runPromise(noteVersion(period, file, Buffer.from("beginning")))
   const found = {
     patch: { hash: "before", files: [], large: [file] },
-    changes: new Map()
+    changes: new Map(),
+    now: { growing: new Set() }
   } as unknown as SnapshotChanges
   const separate = (patch: Patch) => Effect.succeed([patch])
   const patches = await Effect.runPromise(selectOwnChanges({ separate }, period, found))

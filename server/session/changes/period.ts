@@ -227,7 +227,7 @@ interface Judgement {
 export const selectOwnChanges = Effect.fnUntraced(function* (
   snapshots: Pick<Snapshot["Service"], "separate">,
   period: Period,
-  { patch, changes }: SnapshotChanges
+  { now, patch, changes }: SnapshotChanges
 ) {
   if (patch === undefined) return []
   const { edits, revertedFiles } = period
@@ -250,7 +250,8 @@ export const selectOwnChanges = Effect.fnUntraced(function* (
     const isReverted = revertedFiles.has(place)
     const isChangedSince = time === "after" || isReverted
     // The command may have changed the file before others did, or created it.
-    const wasThere = change?.status === "modified" || isEdited || (!isReverted && versionsIn(fileEdits).length > 0)
+    const wasModified = change?.status === "modified" || now.growing.has(file)
+    const wasThere = wasModified || isEdited || (!isReverted && versionsIn(fileEdits).length > 0)
     if (isChangedSince && !wasThere) return { isOwn: false }
     const isShared = isChangedSince || fileEdits.length > 0
     return {

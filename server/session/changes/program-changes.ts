@@ -89,7 +89,8 @@ export const makeProgramChanges = Effect.fnUntraced(function* (
 
     const key = [...notesKeyOf(directory), generateID("part")]
     const server = servers.ownName
-    const note = { server, answer, callID, hash: before.hash, began, hasEnded: false, programsID: mark.id }
+    const { hash, growing } = before
+    const note = { server, answer, callID, hash, growing: [...growing], began, hasEnded: false, programsID: mark.id }
     const writeNote = (isClosed: boolean) =>
       Effect.suspend(() =>
         storage.write(key, { ...note, isClosed, until: Date.now() + maxUnwatchedMs } satisfies Note)

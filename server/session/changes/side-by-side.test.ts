@@ -45,7 +45,7 @@ function makeFolder(directory: string, wait: Wait) {
   let knownFiles = 0
   const captureNow = () => {
     knownFiles = files.length
-    return { hash: `${knownFiles}`, time: Date.now() } as Capture
+    return { hash: `${knownFiles}`, time: Date.now(), growing: new Map() } as Partial<Capture> as Capture
   }
   const captureAfter = (event: string) => Effect.andThen(wait(event), Effect.sync(captureNow))
   const changesSince = ({ hash }: Capture) => {

@@ -186,12 +186,21 @@ function* make() {
       return setStepSnapshot(answer, "step-start", undefined)
     })
 
-    const startRecording = Effect.fnUntraced(function* ({ hash }: Capture, callID: string | undefined) {
+    const startRecording = Effect.fnUntraced(function* ({ hash, growing }: Capture, callID: string | undefined) {
       const programsID = generateID("part")
       const key = [...notes, programsID]
       const began = Date.now()
       const savedMeanwhile: SavedMeanwhile = []
-      let note = { server: servers.ownName, answer: idsOf(answer), callID, hash, savedMeanwhile, began, programsID }
+      let note = {
+        server: servers.ownName,
+        answer: idsOf(answer),
+        callID,
+        hash,
+        growing: [...growing],
+        savedMeanwhile,
+        began,
+        programsID
+      }
       const writeNote = (until: number, hasEnded: boolean) =>
         Effect.ignore(storage.write(key, { ...note, until, hasEnded } satisfies Note), { log: "Warn" })
       const renewNote = Effect.suspend(() => writeNote(Date.now() + noteRenewalMs, false))
@@ -210,11 +219,11 @@ function* make() {
       const store = Effect.fnUntraced(function* (period: Period) {
         storing = yield* Effect.forkIn(journal.follow(period), scope)
       })
-      const noteSaved = Effect.fnUntraced(function* ({ hash, time, recentFiles }: Capture) {
+      const noteSaved = Effect.fnUntraced(function* ({ hash, growing, time, recentFiles }: Capture) {
         const savedMeanwhile = savedSince(recentFiles, time)
         const isNoted = hash === note.hash && isDeepStrictEqual(savedMeanwhile, note.savedMeanwhile)
         if (isNoted) return false
-        note = { ...note, hash, savedMeanwhile }
+        note = { ...note, hash, growing: [...growing], savedMeanwhile }
         yield* renewNote
         return true
       })
@@ -331,7 +340,8 @@ function* make() {
         const now = yield* snapshots.track()
         // Nothing else of the earlier snapshot was stored. Permissions and large files count as unchanged.
         const recentFiles = recentFilesOf(note.savedMeanwhile ?? [])
-        const before = now && { ...now, hash: note.hash, time: 0, recentFiles }
+        const growing = new Map(note.growing)
+        const before = now && { ...now, hash: note.hash, growing, time: 0, recentFiles }
         if (before !== undefined && programsID !== undefined) {
           const mark = { id: programsID, groups: [] }
           const programs = { answer, callID, mark, before, began: note.began }

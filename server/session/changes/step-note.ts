@@ -1,6 +1,7 @@
 // What is stored while tools work, so that their changes can be recovered if the server dies.
 
 import type { AssistantMessage } from "#common/records/message.ts"
+import type { GrowingVersion } from "#server/project/git/storage/growing.ts"
 import type { SavedMeanwhile } from "#server/project/snapshot/capture/read-contents.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import type { Key } from "#server/runtime/storage/key.ts"
@@ -12,6 +13,8 @@ export interface Note {
   readonly answer: Answer
   /** The snapshot before the changes. */
   readonly hash: string
+  /** The files that were growing at that time. Missing in notes of earlier versions. */
+  readonly growing?: readonly (readonly [string, GrowingVersion])[]
   /** Missing in notes of earlier versions. */
   readonly savedMeanwhile?: SavedMeanwhile
   readonly began: number

@@ -1,7 +1,8 @@
-// Lets git notice every change on disks that store coarse times, such as USB sticks.
+// Writes the index of a storage repository so that git notices every change, also on disks that store coarse times, such as
+// USB sticks.
 
 import { existsSync } from "node:fs"
-import { stat, utimes } from "node:fs/promises"
+import { rm, stat, utimes } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import type { Repository } from "#server/project/git/repository.ts"
@@ -16,7 +17,9 @@ import { coarseStepMs, isCoarseTime } from "#server/runtime/file/coarse-time.ts"
 export const writeIndex = <A>({ worktree, gitDirectory }: Repository, write: Effect.Effect<A, GitError>) =>
   Effect.gen(function* () {
     const started = Date.now()
-    const result = yield* write
+    // Git dies if a program shortens a file that it has mapped to memory, and leaves its lock.
+    const removeLock = Effect.tryPromise(() => rm(join(gitDirectory, "index.lock"), { force: true }))
+    const result = yield* Effect.tapError(write, () => Effect.ignore(removeLock, { log: "Warn" }))
     yield* Effect.tryPromise({
       try: async () => {
         const index = join(gitDirectory, "index")

@@ -13,7 +13,7 @@ import {
 import { joinNames, splitNames } from "#server/project/git/name.ts"
 import { findBlobs as findObjects, readBlobs as readObjects } from "#server/project/git/objects.ts"
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
-import { GitError, gitOutput } from "#server/project/git/run.ts"
+import { GitError, gitOutput, retryAfterBusError } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
 import { largeFileBytes } from "#server/project/git/storage/budget.ts"
 import { writeIndex } from "#server/project/git/storage/index-time.ts"
@@ -41,7 +41,7 @@ interface TreeDiffInput extends Comparison {
 }
 
 export const writeTree = (repository: Repository) =>
-  writeIndex(repository, gitOutput(["write-tree"], gitOptionsFor(repository))).pipe(
+  retryAfterBusError(writeIndex(repository, gitOutput(["write-tree"], gitOptionsFor(repository)))).pipe(
     Effect.map((output) => output.toString().trim()),
     mapToOperationError("write_tree")
   )

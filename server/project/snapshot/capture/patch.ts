@@ -65,7 +65,11 @@ export const patchBetween = Effect.fnUntraced(function* (
     worktree,
     [...before.large.keys()].filter((name) => !after.large.has(name))
   )
-  const large = differingNames(before.large, new Map([...storedNow, ...after.large]))
+  // The trees contain a growing file if more has happened to it than that.
+  const isLeftOut = (name: string) => after.large.has(name) && !after.growing.has(join(worktree, name))
+  const large = differingNames(before.large, new Map([...storedNow, ...after.large])).filter(
+    (name) => isLeftOut(name) || !names.includes(name)
+  )
   const wasLeftOut = (name: string) => before.leftOut.files.has(name)
   const ignored = [...gone, ...changed].filter(
     (name) => !before.large.has(name) && !isUnfinished(name) && !isBuildOutput(name, wasLeftOut)

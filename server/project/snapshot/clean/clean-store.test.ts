@@ -5,6 +5,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { cleanStore, executeCleaning, planCleaning } from "#server/project/snapshot/clean/clean-store.ts"
 import { cleanStores, linkBorrowed } from "#server/project/snapshot/clean/clean-up.ts"
+import { findReferences } from "#server/project/snapshot/clean/references.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -15,7 +16,13 @@ import { newFolder, newRepository, sh, stateOf } from "#test/repository.ts"
 import { withConfig } from "#test/with-config.ts"
 
 const hourMs = 60 * 60 * 1000
-const nobody = { files: new Map(), unfinished: new Set<string>(), heldSince: Infinity, newestDatabaseMs: 0 }
+const nobody = {
+  files: new Map(),
+  unfinished: new Set<string>(),
+  additions: new Set<string>(),
+  heldSince: Infinity,
+  newestDatabaseMs: 0
+}
 
 /** Makes the store look as if it had last been used yesterday. */
 function age(store: string) {
@@ -155,6 +162,25 @@ it.live("frees what nobody needs even if there is no space left to pack the rest
   return Effect.gen(function* () {
     yield* Effect.flip(cleanStore(store, nobody, hourMs))
     assert.isFalse(existsSync(file))
+  })
+})
+
+it.live("keeps what was added to a growing file while a program runs that may delete the file", () => {
+  const store = newFolder("git init -q --bare; git config core.worktree /; git read-tree --empty")
+  const [needed, unneeded] = ["1", "2"].map((name) => join(store, "objects/pack", `growing-${name}`)) as [
+    string,
+    string
+  ]
+  const yesterday = new Date(Date.now() - 24 * hourMs)
+  for (const file of [needed, unneeded]) {
+    writeFileSync(file, "")
+    utimesSync(file, yesterday, yesterday)
+  }
+  const notes = newFolder()
+  writeFileSync(join(notes, "1.json"), JSON.stringify({ growing: [["结果.csv", { additions: needed }]] }))
+  return Effect.gen(function* () {
+    yield* cleanStore(store, yield* Effect.promise(() => findReferences([], notes)), hourMs)
+    assert.deepStrictEqual([needed, unneeded].map(existsSync), [true, false])
   })
 })
 

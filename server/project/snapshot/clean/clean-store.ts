@@ -89,7 +89,8 @@ export const planCleaning = Effect.fnUntraced(function* (
   const { changed, whole } = changedFiles(references, worktree)
   const referredObjects = yield* objectsOf(references.files.keys(), `--filter=blob:limit=${largeFileBytes}`)
   const neededObjects = yield* objectsOf([...recent, ...references.unfinished, ...whole])
-  const plan = { gitDirectory, gitOptions, local, since, recent, borrowed: undefined }
+  const unfinished = local.unfinished.filter(({ path }) => !references.additions.has(path))
+  const plan = { gitDirectory, gitOptions, local: { ...local, unfinished }, since, recent, borrowed: undefined }
   const isUnused = referredObjects.size + neededObjects.size + earlierIds.length === 0 && (lastUse ?? 0) < since
   if (isUnused) return { ...plan, used: undefined }
   const earlierObjects = earlierIds.map((id) => [id, ""] as const)

@@ -13,6 +13,8 @@ export interface References {
   readonly files: Map<string, Set<string>>
   /** Snapshots of tools whose server has died. Which files they have changed is only found out later. */
   readonly unfinished: Set<string>
+  /** The files with what had been added to growing files then. */
+  readonly additions: Set<string>
   /** A step that still runs may hold snapshots that are stored nowhere, from this time on. */
   heldSince: number
   /** When the newest database was created. An older one may be away, and its conversations with it. */
@@ -24,12 +26,19 @@ const rowsAtOnce = 100
 
 /** Fails if a database can't be read: what it refers to would seem to be free. */
 export async function findReferences(databases: readonly string[], notes: string) {
-  const found: References = { files: new Map(), unfinished: new Set(), heldSince: Infinity, newestDatabaseMs: 0 }
+  const found: References = {
+    files: new Map(),
+    unfinished: new Set(),
+    additions: new Set(),
+    heldSince: Infinity,
+    newestDatabaseMs: 0
+  }
   for (const file of databases) await readDatabase(file, found)
   const documents = existsSync(notes) ? readdirSync(notes, { recursive: true, encoding: "utf8" }) : []
   for (const name of documents.filter((entry) => entry.endsWith(".json"))) {
     const note = JSON.parse(readFileSync(join(notes, name), "utf8"))
     if (isTree(note.hash)) found.unfinished.add(note.hash)
+    for (const [, { additions }] of note.growing ?? []) found.additions.add(additions)
   }
   return found
 }

@@ -98,11 +98,15 @@ export const planRevert = Effect.fnUntraced(function* (
   )
   // If the conversation was moved here from another folder, its snapshots are still there.
   const outsideFiles = new Set(patches.flatMap(({ files }) => files.filter((file) => !contains(store.directory, file))))
+  // A growing file comes back if a later step has deleted it, with all that was added before.
+  const returning = new Set(
+    changes.filter(({ status }) => status === "added").map(({ path }) => join(repository.worktree, path))
+  )
   const kept = [
     ...Array.from(outsideFiles, (file): Kept => ({ file, reason: "lost" })),
     ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
     ...withoutRoom.map((name): Kept => ({ file: join(repository.worktree, name), reason: "large" })),
-    ...findUnrecorded(patches, "large"),
+    ...findUnrecorded(patches, "large").filter(({ file }) => !returning.has(file)),
     ...findUnrecorded(patches, "beyond"),
     ...findUnrecorded(patches, "delivered")
   ]

@@ -1,0 +1,200 @@
+// Keeps up with large files to which a program is adding, such as the results of a simulation. To store them anew with each
+// snapshot would stop the work and fill the disk. So snapshots contain such a file as it was last stored, and what has been
+// added since lies in a file of its own. If a command then changes or deletes it, its version is put together from both.
+
+import { randomUUID } from "node:crypto"
+import { createReadStream, createWriteStream } from "node:fs"
+import { rm } from "node:fs/promises"
+import { join } from "node:path"
+import { pipeline } from "node:stream/promises"
+import { crc32 } from "node:zlib"
+import { Effect } from "effect"
+import type { Change, TreeEntry } from "#server/project/git/diff.ts"
+import { forEachLstat, pathOf, tryLstat, tryLstatSync } from "#server/project/git/name.ts"
+import { blobID, findBlobs, startBlobHash } from "#server/project/git/objects.ts"
+import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
+import { GitError, gitOutput } from "#server/project/git/run.ts"
+import { scratchIndex } from "#server/project/git/scratch-index.ts"
+import { hasTemporaryRoom, largeFileBytes } from "#server/project/git/storage/budget.ts"
+import { RoomLeft } from "#server/project/git/storage/fit-budget.ts"
+import type { Sizes } from "#server/project/git/storage/room.ts"
+import { changedTree, changes } from "#server/project/git/storage/tree.ts"
+
+/** A growing file at one moment. A tree contains it as it was last stored. */
+export interface GrowingVersion extends TreeEntry {
+  readonly path: string
+  readonly storedBytes: number
+  /** Another file, whose first `addedBytes` follow the stored content. */
+  readonly additions: string
+  readonly addedBytes: number
+}
+
+interface FollowedFile extends GrowingVersion {
+  /** Of the whole content. Missing before the first look, as only git's id of the stored content is known. */
+  readonly checksum?: number
+}
+
+interface GrowingFile {
+  readonly lastLookMs: number
+  /** Missing until something has been added to the stored content. */
+  readonly followed?: FollowedFile
+}
+
+/** By git directory and name. After a restart, they are stored whole once. */
+const growingFiles = new Map<string, Map<string, GrowingFile>>()
+
+/** A program that hasn't written for so long has probably finished. Then the file is stored whole again. */
+const pauseMs = 2000
+const chunkBytes = 1024 ** 2
+
+/** The cleaning deletes what belongs to no pack in this folder, once it hasn't changed for a day. */
+const folderIn = ({ gitDirectory }: Repository) => join(gitDirectory, "objects", "pack")
+
+/** Follows those of the stored files to which a program has added something since their sizes were read. */
+export const followGrowing = ({ worktree, gitDirectory }: Repository, stored: Sizes) =>
+  Effect.promise(async () => {
+    const growing = growingFiles.get(gitDirectory) ?? new Map<string, GrowingFile>()
+    growingFiles.set(gitDirectory, growing)
+    for (const name of stored.keys()) growing.delete(name)
+    const large = [...stored].filter(([, size]) => size > largeFileBytes).map(([name]) => name)
+    await forEachLstat(worktree, large, (name, found) => {
+      if (found !== undefined && found.size > stored.get(name)!) growing.set(name, { lastLookMs: Date.now() })
+    })
+  })
+
+/** Whether the next snapshot will most likely find that a program is still adding to the file. */
+export function isGrowing({ worktree, gitDirectory }: Repository, name: string) {
+  if (growingFiles.get(gitDirectory)?.has(name) !== true) return false
+  const found = tryLstatSync(pathOf(worktree, name))
+  return found !== undefined && Date.now() - found.ctimeMs < pauseMs
+}
+
+/** Returns the changed files to which a program is still adding, after keeping what it has added. */
+export const keepAdditions = Effect.fnUntraced(function* (repository: Repository, changed: readonly Change[]) {
+  const growing = growingFiles.get(repository.gitDirectory)
+  const candidates = changed.filter(({ path }) => growing?.has(path))
+  const versions: GrowingVersion[] = []
+  if (growing === undefined || candidates.length === 0) return versions
+  const countRoom = yield* RoomLeft
+  const ids = candidates.map(({ before }) => before.id)
+  const blobs = yield* findBlobs(ids, gitOptionsFor(repository))
+  for (const { path, before } of candidates) {
+    const { lastLookMs, followed } = growing.get(path)!
+    const additions = join(folderIn(repository), `growing-${randomUUID()}`)
+    const storedBytes = blobs.get(before.id)?.size ?? Infinity
+    const last = followed?.id === before.id ? followed : { path, ...before, storedBytes, additions, addedBytes: 0 }
+    const keep = Effect.tryPromise(() => keepAddition(repository, last, lastLookMs, countRoom))
+    const next = yield* Effect.catch(keep, (error) =>
+      Effect.as(Effect.logWarning("additions were not kept", { file: path, error }), undefined)
+    )
+    if (next === undefined) continue
+    growing.set(path, { lastLookMs: Date.now(), followed: next })
+    const { checksum: _, ...version } = next
+    versions.push(version)
+  }
+  return versions
+})
+
+/** Returns undefined if no program is adding to the file any more, or if one has changed what was there before. */
+async function keepAddition(
+  { worktree }: Repository,
+  last: FollowedFile,
+  lastLookMs: number,
+  countRoom: (bytes: number) => Promise<number>
+): Promise<FollowedFile | undefined> {
+  const { path, id, storedBytes, additions, addedBytes } = last
+  const keptBytes = storedBytes + addedBytes
+  const found = await tryLstat(worktree, path)
+  if (!found?.isFile() || found.size < keptBytes) return undefined
+  const newBytes = found.size - keptBytes
+  // Windows may only update the time when the program closes the file.
+  const isBeingWritten = Date.now() - found.ctimeMs < pauseMs || (newBytes > 0 && found.ctimeMs < lastLookMs)
+  if (!isBeingWritten || newBytes > (await countRoom(newBytes))) return undefined
+
+  const read = (start: number, end: number) =>
+    createReadStream(pathOf(worktree, path), { start, end: end - 1, highWaterMark: chunkBytes })
+  // Many formats have a header or an index that changes with each addition, so all of the file is compared. That takes a
+  // fraction of the time that it takes to store it.
+  const hash = last.checksum === undefined ? startBlobHash(storedBytes, id) : undefined
+  let checksum = 0
+  for await (const chunk of read(0, keptBytes)) {
+    hash?.update(chunk)
+    checksum = crc32(chunk, checksum)
+  }
+  if (hash === undefined ? checksum !== last.checksum : hash.digest("hex") !== id) return undefined
+  if (newBytes === 0) return { ...last, checksum }
+  const target = createWriteStream(additions, { flags: addedBytes === 0 ? "w" : "r+", start: addedBytes })
+  const addToChecksum = async function* (chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      checksum = crc32(chunk, checksum)
+      yield chunk
+    }
+  }
+  await pipeline(read(keptBytes, found.size), addToChecksum, target)
+  return { ...last, addedBytes: addedBytes + target.bytesWritten, checksum }
+}
+
+interface Snapshot {
+  readonly hash: string
+  readonly growing: ReadonlyMap<string, GrowingVersion>
+}
+
+/** Returns the trees of two snapshots. Files that were growing are whole in them, unless they have only grown between them. */
+export const completeGrowing = Effect.fnUntraced(function* (
+  repository: Repository,
+  { before, after }: { readonly before: Snapshot; readonly after: Snapshot }
+) {
+  const trees = { from: before.hash, to: after.hash }
+  if (before.growing.size + after.growing.size === 0) return trees
+  const changed = new Set((yield* changes({ repository, ...trees })).map(({ path }) => path))
+  const stillGrowing = new Set(Array.from(after.growing.values(), ({ additions }) => additions))
+  const complete = Effect.fnUntraced(function* (tree: string, versions: readonly GrowingVersion[]) {
+    const whole = yield* Effect.forEach(versions, (version) =>
+      Effect.map(storeWhole(repository, version), (id) => ({ path: version.path, after: { mode: version.mode, id } }))
+    )
+    return whole.length === 0 ? tree : yield* changedTree(repository, tree, whole)
+  })
+  return {
+    // A command may also have restored exactly what was last stored.
+    from: yield* complete(
+      trees.from,
+      [...before.growing.values()].filter(({ path, additions }) => changed.has(path) || !stillGrowing.has(additions))
+    ),
+    to: yield* complete(
+      trees.to,
+      [...after.growing.values()].filter(({ path }) => changed.has(path))
+    )
+  }
+}, mapToOperationError("write_tree"))
+
+/** Returns the id of the whole version. It is put together on the disk, as it may not fit into memory. */
+const storeWhole = Effect.fnUntraced(
+  function* (repository: Repository, { id, storedBytes, additions, addedBytes }: GrowingVersion) {
+    if (addedBytes === 0) return id
+    if (!(yield* Effect.tryPromise(() => hasTemporaryRoom(storedBytes + addedBytes))))
+      return yield* new GitError({ message: "The disk has no room for it" })
+    const folder = folderIn(repository)
+    const name = `growing-${randomUUID()}`
+    const file = join(folder, name)
+    const gitOptions = yield* scratchIndex(gitOptionsFor({ ...repository, worktree: folder }), repository.gitDirectory)
+    yield* Effect.addFinalizer(() => Effect.ignore(Effect.tryPromise(() => rm(file, { force: true }))))
+    yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin: `100644 ${id}\t${name}\0` })
+    yield* gitOutput(["checkout-index", "--", name], gitOptions)
+    const target = createWriteStream(file, { flags: "a" })
+    yield* Effect.tryPromise(() => pipeline(createReadStream(additions, { end: addedBytes - 1 }), target))
+    if (target.bytesWritten < addedBytes) return yield* new GitError({ message: "Additions are missing" })
+    // To compress it would take several times as long.
+    const config = ["core.looseCompression=0", "pack.compression=0"]
+    const args = ["hash-object", "-w", "--no-filters", "--", name]
+    return (yield* gitOutput(args, { ...gitOptions, config })).toString().trim()
+  },
+  Effect.scoped,
+  (work, _, { path, id, additions }) =>
+    Effect.catch(work, (error) =>
+      // Without an object of its id, an undo leaves the file and names it.
+      Effect.as(
+        Effect.logWarning("a growing file was not put together", { file: path, error }),
+        blobID(Buffer.from(additions), id)
+      )
+    )
+)

@@ -115,6 +115,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
                   </th>
                 )}
               </Index>
+              <th aria-hidden="true" data-slot="rest" />
             </tr>
           </thead>
           <tbody>

@@ -9,15 +9,23 @@ const BLOCKS = "blockquote, dd, dl, dt, h1, h2, h3, h4, h5, h6, li, ol, p, pre, 
 const MARKS = "br, hr, img, td, th"
 const ATTRIBUTES = ["align", "alt", "colspan", "href", "rowspan", "src", "start"]
 /** A noncharacter, which no text contains. */
-const CODE_MARK = "\u{10ffff}"
+const PLAIN_TEXT_MARK = "\u{10ffff}"
 /** A part of one of these is copied with the element around it: a row needs its table. */
 const ENCLOSING = `${INLINE}, a, span, dl, ol, pre, pre *, table, tbody, tfoot, thead, tr, ul`
 
-/** Returns the selected text, or undefined if the page contains all of it. */
-type TextSource = (selected: StaticRange) => string | undefined
+export interface CopiedTable {
+  table: HTMLTableElement
+  text: string
+}
+
+/** Returns the selected content, or undefined if the page contains all of it. */
+type TextSource = (selected: StaticRange) => string | CopiedTable | undefined
 
 /** Views that draw only the rows near the visible ones. */
 const textSources = new WeakMap<Element, TextSource>()
+
+/** Copied code and long tables, with their plain text. The browser would need up to minutes to lay them out. */
+const plainTexts = new WeakMap<Element, string>()
 
 /** Copies the selected text of the element from `source` instead of the page. */
 export const provideText = (element: Element, source: TextSource) => void textSources.set(element, source)
@@ -76,16 +84,18 @@ export function rangeIn(scope: Node, { startContainer, startOffset, endContainer
 
 /** Returns the text as it is shown, without what is hidden. For that, the copy has to be in the page for a moment. */
 function textOf(copy: HTMLElement, page: Document) {
-  // Code is shown as it is, and a long file would take minutes to be laid out.
-  const codes = [...copy.querySelectorAll("pre")].map((code) => ({ code, content: [...code.childNodes] }))
-  for (const { code } of codes) code.textContent = CODE_MARK
+  const known = [...copy.querySelectorAll("pre, table")]
+    .filter((element) => plainTexts.has(element))
+    .map((element) => ({ element, content: [...element.childNodes] }))
+  for (const { element } of known) element.textContent = PLAIN_TEXT_MARK
   copy.style.cssText = "position: fixed; opacity: 0"
   page.body.append(copy)
   const text = copy.innerText
   copy.remove()
-  for (const { code, content } of codes) code.replaceChildren(...content)
+  for (const { element, content } of known) element.replaceChildren(...content)
+  const texts = known.map(({ element }) => plainTexts.get(element) ?? "")
   // Browsers copy plain text without non-breaking spaces.
-  return text.replaceAll("\u00a0", " ").replaceAll(CODE_MARK, () => codes.shift()?.code.textContent ?? "")
+  return text.replaceAll("\u00a0", " ").replaceAll(PLAIN_TEXT_MARK, () => texts.shift() ?? "")
 }
 
 /** Writes the spans out, as many programs ignore their style. */
@@ -115,8 +125,9 @@ function copyContent(root: Node, selected?: StaticRange) {
   function copyElement(element: Element, range: Range | undefined): Node[] {
     const { display, position, userSelect } = getComputedStyle(element)
     if (display === "none" || (range && display !== "contents" && !element.checkVisibility())) return []
-    const text = selected && textSources.get(element)?.(selected)
-    if (text !== undefined) return text ? [copyOfCode([text])] : []
+    const provided = selected && textSources.get(element)?.(selected)
+    if (typeof provided === "object") return [copyOfTable(provided)]
+    if (provided !== undefined) return provided ? [copyOfCode([provided])] : []
     // A selection often ends at the start of the next block, or begins at the end of the previous one.
     const isPart = range && (element.contains(range.startContainer) || element.contains(range.endContainer))
     const formula = element.matches("[data-formula]") && formulaSource(element)
@@ -203,7 +214,15 @@ function copyOfCode(content: readonly (Node | string)[]) {
     if (!block.textContent.endsWith("\n")) block.append("\n")
   const text = code.textContent.replace(/\n$/, "")
   // A single line can be pasted into a sentence.
-  return createElement(text.includes("\n") ? "pre" : "code", [createSpan(text)])
+  const copy = createElement(text.includes("\n") ? "pre" : "code", [createSpan(text)])
+  plainTexts.set(copy, text)
+  return copy
+}
+
+function copyOfTable({ table, text }: CopiedTable) {
+  const copy = copyOf(table, [...table.childNodes])
+  plainTexts.set(copy, text)
+  return copy
 }
 
 /** Like other marks of a list, it isn't part of the plain text. */

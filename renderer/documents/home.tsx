@@ -9,13 +9,18 @@ import {
 import { DocumentsDialog } from "#renderer/documents/actions/document-actions-dialog.tsx"
 import { ImportMenu, NewMenu } from "#renderer/documents/actions/menus.tsx"
 import { createDocumentsController } from "#renderer/documents/documents-controller.ts"
-import { LibraryFailure, LibraryFilters, LibraryMenu, LibrarySearch } from "#renderer/documents/library.tsx"
+import {
+  DismissButton,
+  LibraryFailure,
+  LibraryFilters,
+  LibraryMenu,
+  LibrarySearch
+} from "#renderer/documents/library.tsx"
 import { DocumentsList, ListFailures } from "#renderer/documents/list/documents-list.tsx"
 import type { DocumentsHomeProps } from "#renderer/documents/props.ts"
 import { DocumentsRecents } from "#renderer/documents/recents.tsx"
 import { createDocumentsTrash } from "#renderer/documents/trash/trash-controller.ts"
 import { TrashDialog } from "#renderer/documents/trash/trash-dialog.tsx"
-import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { createDelayedPending, LoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -118,9 +123,4 @@ function ImportResult(props: { result: DocumentImportBatch; onDismiss: () => voi
       </ul>
     </Card>
   )
-}
-
-function DismissButton(props: { onClick: () => void }) {
-  const { t } = useLanguage()
-  return <ToolButton icon="close" size="small" label={t("common.close")} onClick={() => props.onClick()} />
 }

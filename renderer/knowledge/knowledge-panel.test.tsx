@@ -115,6 +115,8 @@ test("an empty library offers to add papers, adds them sorted by name, and lists
   expect(bridge.add.mock.calls.map(([target, { name }]) => `${target}/${name}`)).toEqual(
     ["1.pdf", "2.pdf", "10.pdf", "坏.pdf"].map((name) => `文献/${name}`)
   )
+  await button("关闭").click()
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
 })
 
 describe("an open work", () => {

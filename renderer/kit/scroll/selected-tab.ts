@@ -1,4 +1,5 @@
 import { createEffect, on, onCleanup } from "solid-js"
+import { scrollSideways } from "#renderer/kit/scroll/sideways.ts"
 
 /** Keeps the selected tab of a horizontally scrolling row in view, until the reactive owner is disposed. */
 export function keepSelectedInView(list: HTMLElement, selected: () => string) {
@@ -20,6 +21,5 @@ export function keepSelectedInView(list: HTMLElement, selected: () => string) {
   onCleanup(() => observer.disconnect())
   // Moving through the tabs by keyboard may have scrolled the row.
   list.addEventListener("focusout", ({ relatedTarget }) => list.contains(relatedTarget as Node | null) || reveal())
-  // Scrolls the row with a vertical wheel, because most mice have no horizontal one.
-  list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
+  list.addEventListener("wheel", scrollSideways, { passive: true })
 }

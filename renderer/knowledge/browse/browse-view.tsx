@@ -7,6 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { scrollSideways } from "#renderer/kit/scroll/sideways.ts"
 import type { KnowledgeBridge } from "#renderer/knowledge/bridge.ts"
 import { createKnowledgeBrowser, FILES, type KnowledgeBrowser } from "#renderer/knowledge/browse/browse-controller.ts"
 import { DocumentListView } from "#renderer/knowledge/browse/document-list-view.tsx"
@@ -104,7 +105,7 @@ function Rail(props: BrowserProps) {
   )
 
   return (
-    <nav aria-label={t("quorvel.knowledge.modeBrowse")}>
+    <nav aria-label={t("quorvel.knowledge.modeBrowse")} onWheel={scrollSideways}>
       <h2>{t("quorvel.knowledge.mine")}</h2>
       <Show when={collectionsOf("mine").length > 0} fallback={<p>{t("quorvel.knowledge.emptyMine")}</p>}>
         <Collections kind="mine" />

@@ -1,6 +1,6 @@
 // The attachments and comments that are sent with a prompt, shown above its text.
 
-import { For, type ParentProps, Show } from "solid-js"
+import { createEffect, createMemo, For, on, type ParentProps, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Spinner } from "#renderer/kit/display/spinner.tsx"
@@ -8,6 +8,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { scrollSideways } from "#renderer/kit/scroll/sideways.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { AttachmentCard, CommentCard, FileLines, lineSuffix } from "#renderer/prompt/attachment/card.tsx"
 import { Thumbnail } from "#renderer/prompt/attachment/thumbnail.tsx"
@@ -35,9 +36,15 @@ export function PromptInputAttachments(props: {
   const ids = () => props.attachments.map(({ id }) => id)
   const comments = () => props.comments ?? []
   const reading = () => props.reading ?? []
+  const fileCount = createMemo(() => props.attachments.length + reading().length)
+  let strip!: HTMLUListElement
+
+  // Shows what was just attached, which is added at the end.
+  createEffect(on(fileCount, (now, before = now) => now > before && strip.scrollTo({ left: strip.scrollWidth })))
+
   return (
     <Show when={props.attachments.length + comments().length + reading().length > 0}>
-      <ul data-component="prompt-attachments" data-tiles={flag(props.tiles)}>
+      <ul ref={strip} data-component="prompt-attachments" data-tiles={flag(props.tiles)} onWheel={scrollSideways}>
         <For each={comments()}>
           {(item) => (
             <Removable name={item.comment ?? item.path} onRemove={() => props.onCommentRemove?.(item.key)}>

@@ -10,6 +10,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import type { SessionAddress, TargetServer } from "#renderer/prompt/send/post.ts"
+import { isArchived } from "#renderer/sync/directory/trim.ts"
 
 const EMPTY_QUEUE: { items: FollowupDraft[] } = { items: [] }
 const OTHER_WINDOW_DELAY_MS = 250
@@ -108,10 +109,15 @@ export function createFollowupQueue(firstServer: TargetServer, { sessionID, dire
     return !session || session.revert || isAsking || data.session_working(sessionID) ? undefined : stored.items[0]?.id
   }
 
-  /** Whether the last answer failed or was stopped. Follow-ups then wait, because they usually refer to that answer. */
-  function isLastAnswerCutShort() {
-    const last = server().sync.session.data.message[sessionID]?.at(-1)
-    return last?.role === "assistant" && last.error !== undefined
+  /**
+   * Whether the last answer failed or was stopped, to which follow-ups usually refer, or the session was archived, maybe
+   * in another window. A prompt would restore it.
+   */
+  function mustWaitForUser() {
+    const { data } = server().sync.session
+    const session = data.info[sessionID]
+    const last = data.message[sessionID]?.at(-1)
+    return (session && isArchived(session)) || (last?.role === "assistant" && last.error !== undefined)
   }
 
   // Windows aren't notified when another one sends a prompt, so each turn removes the prompts that have arrived. The
@@ -129,7 +135,7 @@ export function createFollowupQueue(firstServer: TargetServer, { sessionID, dire
   createEffect(on(turnKey, () => void changeQueue(state.busy ? () => {} : removeArrived), { defer: true }))
 
   const pause = () => update((status) => (status.paused = true))
-  createEffect(on(nextToSend, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))
+  createEffect(on(nextToSend, (id) => id && void (mustWaitForUser() ? pause() : send(id))))
 
   return {
     state,

@@ -2,6 +2,7 @@
 
 import { createMemo, For, type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { scrollSideways } from "#renderer/kit/scroll/sideways.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
   draftSessionDocumentKey,
@@ -22,6 +23,7 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
     <Show when={documents().length > 0}>
       <div
         data-component="session-document-bar"
+        onWheel={scrollSideways}
         data-fade-ends=""
         role="group"
         aria-label={t("quorvel.sessionDocuments.continue")}

@@ -76,10 +76,11 @@ test("the panel shows new files of the session, and the search finds files in co
   await expect.element(button(/^全部$/)).toBeVisible()
 })
 
-test("linked documents are shown without a bridge", async () => {
+test("linked documents are shown without a bridge, and without a cloud under the name of their own page", async () => {
   const item = { module: "latex", id: "d", title: "绿地", generated: true as const }
   const onOpenDocument = vi.fn()
   await open([], { bridge: undefined, documents: [item], onOpenDocument })
+  await expect.element(page.getByRole("region", { name: "我的文档" })).toBeVisible()
   await button("继续编辑 绿地").click()
   expect(onOpenDocument.mock.calls).toEqual([[item]])
 })

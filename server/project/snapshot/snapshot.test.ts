@@ -155,6 +155,17 @@ it.live.each(Object.entries(survivors))("does not delete a file that %s", ([, [s
   )
 })
 
+it.live("a text that was moved together with an ignored file isn't left under both names", () => {
+  const folder = newFolder("echo '*.log' > .gitignore; echo 1 > 论文.md; echo 2 > run.log; touch -d yesterday *")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      yield* revert(yield* step(folder, "mkdir 旧; mv 论文.md 旧; mv run.log 旧/run.txt"))
+      assert.strictEqual(sh(folder, "find * -type f | sort"), "旧/run.txt\n论文.md\n")
+    })
+  )
+})
+
 it.live("what somebody saves after a step isn't among its changes, however long the snapshot takes", () => {
   const folder = newFolder("echo 1 | tee 论文.tex 表.csv")
   const files = ["论文.tex", "表.csv"].map((name) => join(folder, name))

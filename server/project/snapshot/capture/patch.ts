@@ -46,9 +46,10 @@ export const patchBetween = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Patch> {
   const known = changes.filter(({ path, status }) => status !== "added" || !mayHaveExisted(before.leftOut, path))
   const files = known.filter((change) => !isFolder(change))
-  const added = files.filter(({ status }) => status === "added").map(({ path }) => path)
   const { changed, gone, missing } = yield* changesSince(worktree, before.leftOut, after.leftOut)
-  const movedNames = yield* Effect.promise(() => movedFromOutside(worktree, before, gone.length === 0 ? [] : added))
+  const movedNames = yield* Effect.promise(() =>
+    movedFromOutside(worktree, before, gone.length === 0 ? [] : withoutRenamed(files))
+  )
 
   const oldFolders = new Set(changes.filter((change) => change.before.mode === folderMode).map(({ path }) => path))
   const folders = [...known.filter(isFolder).map(({ path }) => path), ...after.leftOut.folders].filter(
@@ -97,11 +98,20 @@ const differingNames = <A>(one: ReadonlyMap<string, A>, other: ReadonlyMap<strin
 const folderMode = "040000"
 const isFolder = ({ before, after }: Change) => before.mode === folderMode || after.mode === folderMode
 
+/** Returns the names of the new files, except for those whose contents have only got other names. */
+function withoutRenamed(files: readonly Change[]) {
+  const oldNames = Map.groupBy(files, ({ status, before }) => status === "deleted" && before.id)
+  const newNames = Map.groupBy(files, ({ status, after }) => status === "added" && after.id)
+  return [...newNames].flatMap(([id, found]) =>
+    id === false || found.length <= (oldNames.get(id)?.length ?? 0) ? [] : found.map(({ path }) => path)
+  )
+}
+
 /**
  * After `mv results.log results.txt`, the new name may be the only copy of a file that no snapshot contains. So if an
  * unrecorded file has disappeared, new files with an old timestamp must not be deleted.
  */
-async function movedFromOutside(worktree: string, before: Capture, added: readonly string[]) {
-  const found = await Promise.all(added.map((name) => tryLstat(worktree, name)))
-  return new Set(added.filter((_, index) => (found[index]?.mtimeMs ?? Infinity) < before.time))
+async function movedFromOutside(worktree: string, before: Capture, names: readonly string[]) {
+  const found = await Promise.all(names.map((name) => tryLstat(worktree, name)))
+  return new Set(names.filter((_, index) => (found[index]?.mtimeMs ?? Infinity) < before.time))
 }

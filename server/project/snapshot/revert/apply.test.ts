@@ -151,6 +151,15 @@ it.live.each(Object.entries(databases))("a database %s", ([, [before, command, m
   })
 )
 
+it.live("a database is named by its own name if only its journal has grown", () =>
+  Effect.gen(function* () {
+    const folder = newFolder(changePapers("WAL", add))
+    const large = [join(folder, "文献.db-wal")]
+    const { kept } = yield* revert(folder, "echo 1 > 笔记", "", { large })
+    assert.deepStrictEqual(kept, [{ file: join(folder, "文献.db"), reason: "large" }])
+  })
+)
+
 it.live("an encrypted database doesn't get back the journal of an earlier version", () =>
   Effect.gen(function* () {
     const folder = newFolder("echo 密 > 文献.db; printf '\\067\\177\\006\\202' > 文献.db-wal")

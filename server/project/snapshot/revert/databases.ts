@@ -42,7 +42,7 @@ const concurrency = 4
  */
 export const joinJournals = Effect.fnUntraced(function* (storage: Storage, store: Store, patches: readonly Patch[]) {
   const { repository } = store
-  const listed = patches.flatMap(({ files }) => namesIn(store, files))
+  const listed = patches.flatMap(({ files, large = [] }) => namesIn(store, [...files, ...large]))
   const names = new Set(listed.filter((name) => databaseOf(name) !== name).map(databaseOf))
   const databases = new Set<string>()
   const left = new Map<string, Kept["reason"] | "unchanged">()
@@ -94,6 +94,8 @@ const joinDatabase = Effect.fnUntraced(function* (
   const file = join(repository.worktree, name)
   const isListed = (files: readonly string[] = []) => namesIn(store, files).some((part) => databaseOf(part) === name)
   const listing = patches.filter(({ files }) => isListed(files))
+  // A program has only added to the journal, so that the snapshots have left it out as a growing file.
+  if (listing.length === 0) return isDatabase(file) ? (hasJournal(file) ? "open" : "large") : undefined
   const first = listing[0]!
   const lastTree = listing.at(-1)!.after
   // All its parts return from the same snapshot.

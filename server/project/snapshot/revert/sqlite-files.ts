@@ -55,7 +55,8 @@ function startOf(file: string) {
   const start = Buffer.alloc(16)
   try {
     const path = toPath(file)
-    if (!lstatSync(path).isFile()) return Buffer.of()
+    // An exception for each missing journal would take long.
+    if (lstatSync(path, { throwIfNoEntry: false })?.isFile() !== true) return Buffer.of()
     const descriptor = openSync(path, "r")
     const length = readSync(descriptor, start)
     closeSync(descriptor)

@@ -4,14 +4,13 @@
 
 import { randomUUID } from "node:crypto"
 import { createReadStream, createWriteStream } from "node:fs"
-import { rm } from "node:fs/promises"
+import { open, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import { crc32 } from "node:zlib"
 import { Effect } from "effect"
 import type { Change, TreeEntry } from "#server/project/git/diff.ts"
 import { forEachLstat, pathOf, tryLstat, tryLstatSync } from "#server/project/git/name.ts"
-import { blobID, findBlobs, startBlobHash } from "#server/project/git/objects.ts"
+import { findBlobs, startBlobHash } from "#server/project/git/objects.ts"
 import { gitOptionsFor, mapToOperationError, type Repository } from "#server/project/git/repository.ts"
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
@@ -27,17 +26,14 @@ export interface GrowingVersion extends TreeEntry {
   /** Another file, whose first `addedBytes` follow the stored content. */
   readonly additions: string
   readonly addedBytes: number
-}
-
-interface FollowedFile extends GrowingVersion {
-  /** Of the whole content. Missing before the first look, as only git's id of the stored content is known. */
-  readonly checksum?: number
+  /** See `hashContent`. */
+  readonly checksum: string
 }
 
 interface GrowingFile {
   readonly lastLookMs: number
   /** Missing until something has been added to the stored content. */
-  readonly followed?: FollowedFile
+  readonly followed?: GrowingVersion
 }
 
 /** By git directory and name. After a restart, they are stored whole once. */
@@ -82,15 +78,15 @@ export const keepAdditions = Effect.fnUntraced(function* (repository: Repository
     const { lastLookMs, followed } = growing.get(path)!
     const additions = join(folderIn(repository), `growing-${randomUUID()}`)
     const storedBytes = blobs.get(before.id)?.size ?? Infinity
-    const last = followed?.id === before.id ? followed : { path, ...before, storedBytes, additions, addedBytes: 0 }
+    const stored = { path, ...before, storedBytes, additions, addedBytes: 0, checksum: before.id }
+    const last = followed?.id === before.id ? followed : stored
     const keep = Effect.tryPromise(() => keepAddition(repository, last, lastLookMs, countRoom))
     const next = yield* Effect.catch(keep, (error) =>
       Effect.as(Effect.logWarning("additions were not kept", { file: path, error }), undefined)
     )
     if (next === undefined) continue
     growing.set(path, { lastLookMs: Date.now(), followed: next })
-    const { checksum: _, ...version } = next
-    versions.push(version)
+    versions.push(next)
   }
   return versions
 })
@@ -98,11 +94,11 @@ export const keepAdditions = Effect.fnUntraced(function* (repository: Repository
 /** Returns undefined if no program is adding to the file any more, or if one has changed what was there before. */
 async function keepAddition(
   { worktree }: Repository,
-  last: FollowedFile,
+  last: GrowingVersion,
   lastLookMs: number,
   countRoom: (bytes: number) => Promise<number>
-): Promise<FollowedFile | undefined> {
-  const { path, id, storedBytes, additions, addedBytes } = last
+): Promise<GrowingVersion | undefined> {
+  const { path, storedBytes, additions, addedBytes } = last
   const keptBytes = storedBytes + addedBytes
   const found = await tryLstat(worktree, path)
   if (!found?.isFile() || found.size < keptBytes) return undefined
@@ -111,27 +107,34 @@ async function keepAddition(
   const isBeingWritten = Date.now() - found.ctimeMs < pauseMs || (newBytes > 0 && found.ctimeMs < lastLookMs)
   if (!isBeingWritten || newBytes > (await countRoom(newBytes))) return undefined
 
+  // Another file may get this name meanwhile.
+  await using file = await open(pathOf(worktree, path))
   const read = (start: number, end: number) =>
-    createReadStream(pathOf(worktree, path), { start, end: end - 1, highWaterMark: chunkBytes })
+    file.createReadStream({ start, end: end - 1, highWaterMark: chunkBytes, autoClose: false })
   // Many formats have a header or an index that changes with each addition, so all of the file is compared. That takes a
   // fraction of the time that it takes to store it.
-  const hash = last.checksum === undefined ? startBlobHash(storedBytes, id) : undefined
-  let checksum = 0
-  for await (const chunk of read(0, keptBytes)) {
-    hash?.update(chunk)
-    checksum = crc32(chunk, checksum)
-  }
-  if (hash === undefined ? checksum !== last.checksum : hash.digest("hex") !== id) return undefined
-  if (newBytes === 0) return { ...last, checksum }
+  const hash = await hashContent(last, read(0, keptBytes))
+  if (hash.copy().digest("hex") !== last.checksum) return undefined
+  if (newBytes === 0) return last
   const target = createWriteStream(additions, { flags: addedBytes === 0 ? "w" : "r+", start: addedBytes })
-  const addToChecksum = async function* (chunks: AsyncIterable<Buffer>) {
+  const addToHash = async function* (chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
-      checksum = crc32(chunk, checksum)
+      hash.update(chunk)
       yield chunk
     }
   }
-  await pipeline(read(keptBytes, found.size), addToChecksum, target)
-  return { ...last, addedBytes: addedBytes + target.bytesWritten, checksum }
+  await pipeline(read(keptBytes, found.size), addToHash, target)
+  return { ...last, addedBytes: addedBytes + target.bytesWritten, checksum: hash.digest("hex") }
+}
+
+/**
+ * Git's id of the stored content is the hash of a header and this content. The hash goes on with what was added, so that one
+ * pass compares the earlier content and adds the new one. A CRC would miss changes in records that end with their own CRC.
+ */
+async function hashContent({ storedBytes, id }: GrowingVersion, chunks: AsyncIterable<Buffer>) {
+  const hash = startBlobHash(storedBytes, id)
+  for await (const chunk of chunks) hash.update(chunk)
+  return hash
 }
 
 interface Snapshot {
@@ -169,7 +172,8 @@ export const completeGrowing = Effect.fnUntraced(function* (
 
 /** Returns the id of the whole version. It is put together on the disk, as it may not fit into memory. */
 const storeWhole = Effect.fnUntraced(
-  function* (repository: Repository, { id, storedBytes, additions, addedBytes }: GrowingVersion) {
+  function* (repository: Repository, version: GrowingVersion) {
+    const { id, storedBytes, additions, addedBytes, checksum } = version
     if (addedBytes === 0) return id
     if (!(yield* Effect.tryPromise(() => hasTemporaryRoom(storedBytes + addedBytes))))
       return yield* new GitError({ message: "The disk has no room for it" })
@@ -180,21 +184,22 @@ const storeWhole = Effect.fnUntraced(
     yield* Effect.addFinalizer(() => Effect.ignore(Effect.tryPromise(() => rm(file, { force: true }))))
     yield* gitOutput(["update-index", "-z", "--index-info"], { ...gitOptions, stdin: `100644 ${id}\t${name}\0` })
     yield* gitOutput(["checkout-index", "--", name], gitOptions)
-    const target = createWriteStream(file, { flags: "a" })
-    yield* Effect.tryPromise(() => pipeline(createReadStream(additions, { end: addedBytes - 1 }), target))
-    if (target.bytesWritten < addedBytes) return yield* new GitError({ message: "Additions are missing" })
+    const added = createReadStream(additions, { end: addedBytes - 1 })
+    yield* Effect.tryPromise(() => pipeline(added, createWriteStream(file, { flags: "a" })))
+    // A power cut may have damaged the additions.
+    const hash = yield* Effect.tryPromise(() =>
+      hashContent(version, createReadStream(file, { highWaterMark: chunkBytes }))
+    )
+    if (hash.digest("hex") !== checksum) return yield* new GitError({ message: "The additions are damaged" })
     // To compress it would take several times as long.
     const config = ["core.looseCompression=0", "pack.compression=0"]
     const args = ["hash-object", "-w", "--no-filters", "--", name]
     return (yield* gitOutput(args, { ...gitOptions, config })).toString().trim()
   },
   Effect.scoped,
-  (work, _, { path, id, additions }) =>
+  (work, _, { path, checksum }) =>
     Effect.catch(work, (error) =>
-      // Without an object of its id, an undo leaves the file and names it.
-      Effect.as(
-        Effect.logWarning("a growing file was not put together", { file: path, error }),
-        blobID(Buffer.from(additions), id)
-      )
+      // No object has this id, so an undo leaves the file and names it.
+      Effect.as(Effect.logWarning("a growing file was not put together", { file: path, error }), checksum)
     )
 )

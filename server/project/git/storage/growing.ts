@@ -3,7 +3,7 @@
 // added since lies in a file of its own. If a command then changes or deletes it, its version is put together from both.
 
 import { randomUUID } from "node:crypto"
-import { createReadStream, createWriteStream } from "node:fs"
+import { createReadStream, createWriteStream, type Stats } from "node:fs"
 import { open, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { pipeline } from "node:stream/promises"
@@ -58,11 +58,14 @@ export const followGrowing = ({ worktree, gitDirectory }: Repository, stored: Si
     })
   })
 
+/** Another disk may have another clock, so a time may also lie in the future. */
+const hasJustChanged = ({ ctimeMs }: Stats) => Math.abs(Date.now() - ctimeMs) < pauseMs
+
 /** Whether the next snapshot will most likely find that a program is still adding to the file. */
 export function isGrowing({ worktree, gitDirectory }: Repository, name: string) {
   if (growingFiles.get(gitDirectory)?.has(name) !== true) return false
   const found = tryLstatSync(pathOf(worktree, name))
-  return found !== undefined && Date.now() - found.ctimeMs < pauseMs
+  return found !== undefined && hasJustChanged(found)
 }
 
 /** Returns the changed files to which a program is still adding, after keeping what it has added. */
@@ -104,7 +107,7 @@ async function keepAddition(
   if (!found?.isFile() || found.size < keptBytes) return undefined
   const newBytes = found.size - keptBytes
   // Windows may only update the time when the program closes the file.
-  const isBeingWritten = Date.now() - found.ctimeMs < pauseMs || (newBytes > 0 && found.ctimeMs < lastLookMs)
+  const isBeingWritten = hasJustChanged(found) || (newBytes > 0 && found.ctimeMs < lastLookMs)
   if (!isBeingWritten || newBytes > (await countRoom(newBytes))) return undefined
 
   // Another file may get this name meanwhile.
@@ -142,7 +145,10 @@ interface Snapshot {
   readonly growing: ReadonlyMap<string, GrowingVersion>
 }
 
-/** Returns the trees of two snapshots. Files that were growing are whole in them, unless they have only grown between them. */
+/**
+ * Returns the trees of the snapshots before and after a command. Files that were growing are whole in them, except those that
+ * have only grown and still do: a program that outlives the command is adding to them.
+ */
 export const completeGrowing = Effect.fnUntraced(function* (
   repository: Repository,
   { before, after }: { readonly before: Snapshot; readonly after: Snapshot }
@@ -150,24 +156,23 @@ export const completeGrowing = Effect.fnUntraced(function* (
   const trees = { from: before.hash, to: after.hash }
   if (before.growing.size + after.growing.size === 0) return trees
   const changed = new Set((yield* changes({ repository, ...trees })).map(({ path }) => path))
-  const stillGrowing = new Set(Array.from(after.growing.values(), ({ additions }) => additions))
-  const complete = Effect.fnUntraced(function* (tree: string, versions: readonly GrowingVersion[]) {
+  const left = new Set<string>()
+  for (const [file, { path, additions, storedBytes, addedBytes }] of after.growing) {
+    const earlier = before.growing.get(file) ?? { additions, addedBytes: 0 }
+    const hasOnlyGrown = !changed.has(path) && earlier.additions === additions
+    const isStillGrowing = (tryLstatSync(pathOf(repository.worktree, path))?.size ?? 0) > storedBytes + addedBytes
+    if (hasOnlyGrown && (earlier.addedBytes === addedBytes || isStillGrowing)) left.add(path)
+    // The next snapshot stores it whole.
+    else growingFiles.get(repository.gitDirectory)?.delete(path)
+  }
+  const complete = Effect.fnUntraced(function* (tree: string, growing: Snapshot["growing"]) {
+    const versions = [...growing.values()].filter(({ path }) => !left.has(path))
     const whole = yield* Effect.forEach(versions, (version) =>
       Effect.map(storeWhole(repository, version), (id) => ({ path: version.path, after: { mode: version.mode, id } }))
     )
     return whole.length === 0 ? tree : yield* changedTree(repository, tree, whole)
   })
-  return {
-    // A command may also have restored exactly what was last stored.
-    from: yield* complete(
-      trees.from,
-      [...before.growing.values()].filter(({ path, additions }) => changed.has(path) || !stillGrowing.has(additions))
-    ),
-    to: yield* complete(
-      trees.to,
-      [...after.growing.values()].filter(({ path }) => changed.has(path))
-    )
-  }
+  return { from: yield* complete(trees.from, before.growing), to: yield* complete(trees.to, after.growing) }
 }, mapToOperationError("write_tree"))
 
 /** Returns the id of the whole version. It is put together on the disk, as it may not fit into memory. */

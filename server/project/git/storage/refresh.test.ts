@@ -204,6 +204,9 @@ it.live.each<[string, number, string]>([
     const { from, to } = yield* storage.completeGrowing(repository, { before, after: now })
     assert.strictEqual((yield* findIn(from)).id, blobID(content))
     assert.strictEqual((yield* findIn(to)).id, blobID(readFileSync(file)))
+    // A power cut can leave zeros.
+    writeFileSync(before.growing.get("结果.csv")!.additions, Buffer.alloc(content.length - stored.size))
+    assert.isUndefined(yield* findIn((yield* storage.completeGrowing(repository, { before, after: now })).from))
   }).pipe(Effect.provide(LayerNode.compile(Git.node)))
 )
 

@@ -334,7 +334,7 @@ it.live("restores a large Word file", () => {
   )
 })
 
-it.live("gives back the whole of a large file that was deleted while a program was adding to it", () => {
+it.live("gives back the whole of a large file to which a program has just added something", () => {
   const folder = newFolder("head -c 3000000 /dev/zero > 结果.csv")
   return usually(
     folder,
@@ -348,8 +348,8 @@ it.live("gives back the whole of a large file that was deleted while a program w
         Effect.sync(() => writer.kill("SIGKILL"))
       )
       yield* Effect.promise(() => once(writer, "exit"))
-      const growth = yield* step(folder, "echo 1 >> 结果.csv")
       const content = readFileSync(join(folder, "结果.csv"))
+      const growth = yield* step(folder, "echo 1 >> 结果.csv")
       const deletion = yield* step(folder, "rm 结果.csv")
       assert.isUndefined(deletion[0]?.large)
       assert.deepStrictEqual((yield* revert([...growth, ...deletion])).kept, [])

@@ -166,12 +166,16 @@ it.live.each<[string, number, readonly string[]]>([
 
 it.live.each<[string, number, string]>([
   ["it pauses", 3000, ""],
-  ["the beginning of the file changes too", 100, "printf 1 | dd of=结果.csv conv=notrunc"],
+  [
+    "a record at its beginning changes with its CRC",
+    100,
+    String.raw`printf '1\267\357\334\203' | dd of=结果.csv conv=notrunc`
+  ],
   ["the file is again as it was stored", 100, "head -c $STORED 结果.csv > 1; mv 1 结果.csv"]
 ])("only keeps what a program adds to a large file, until %s", ([, delayMs, script]) =>
   Effect.gen(function* () {
     const { storage } = yield* Git
-    const worktree = newFolder(bytes(3_000_000, "结果.csv"))
+    const worktree = newFolder(String.raw`(printf '0\041\337\333\364'; head -c 3000000 /dev/zero) > 结果.csv`)
     const file = join(worktree, "结果.csv")
     const repository = yield* storage.create({ worktree, gitDirectory: join(newFolder(), "store") })
     const refresh = Effect.map(storage.refresh({ repository, scope: "." }), ({ growing }) => growing)
@@ -200,6 +204,9 @@ it.live.each<[string, number, string]>([
     const { from, to } = yield* storage.completeGrowing(repository, { before, after: now })
     assert.strictEqual((yield* findIn(from)).id, blobID(content))
     assert.strictEqual((yield* findIn(to)).id, blobID(readFileSync(file)))
+    // A power cut can leave zeros.
+    writeFileSync(before.growing.get("结果.csv")!.additions, Buffer.alloc(content.length - stored.size))
+    assert.isUndefined(yield* findIn((yield* storage.completeGrowing(repository, { before, after: now })).from))
   }).pipe(Effect.provide(LayerNode.compile(Git.node)))
 )
 

@@ -9,6 +9,7 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { writeLicences } from "#scripts/build/licences.ts"
 import { settings } from "#scripts/build/settings.ts"
+import { explainRunning } from "#scripts/running.ts"
 import { say } from "../texts.mjs"
 
 const root = join(import.meta.dirname, "../..")
@@ -32,6 +33,16 @@ export async function buildChanged(wanted = products) {
   if (failed.length > 0) throw new Error(say("notBuilt", { parts: failed.join(", ") }))
   if (outdated.length > 0) writeLicences(join(root, "dist/renderer/licenses.txt"))
   return outdated
+}
+
+/**
+ * Builds what has changed, but not while another version is running: it would lose its files, and a start would only bring
+ * its window forward. The error's message is for the user.
+ */
+export async function buildForStart(userData?: string) {
+  const running = explainRunning(userData)
+  if (running && changedProducts(products).length > 0) throw new Error(running)
+  await buildChanged()
 }
 
 const changedProducts = (wanted: readonly Product[]) =>
@@ -69,11 +80,14 @@ function fingerprint(product: Product) {
   return hash.update(JSON.stringify(compiled.sort())).digest("hex")
 }
 
+/** Finder and Explorer write such files into any folder that the user opens. */
+const OF_FILE_MANAGER = /^(\.DS_Store|\._.*|Icon\r|desktop\.ini|Thumbs\.db)$/i
+
 const filesIn = (path: string) =>
   statSync(path).isFile()
     ? [path]
     : readdirSync(path, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
+        .filter((entry) => entry.isFile() && !OF_FILE_MANAGER.test(entry.name))
         .map((entry) => join(entry.parentPath, entry.name))
 
 /**

@@ -3,16 +3,22 @@
 import { globSync, readdirSync, readlinkSync, realpathSync } from "node:fs"
 import { homedir } from "node:os"
 import { join } from "node:path"
-import { isLocked } from "#common/node/lock-file.ts"
-import { userDataFolder } from "#scripts/desktop/user-data.ts"
+import { isInUse, isLocked } from "#common/node/lock-file.ts"
 import { say } from "./texts.mjs"
+
+const build = join(import.meta.dirname, "../dist")
 
 /** Where the server keeps its data that `npm start` runs without a display. */
 export const serverDataFolder = () => join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "kestrune")
 
-/** Returns a sentence for the user if the app or a server is running. */
-export const explainRunning = (userData = userDataFolder()) =>
-  findLock(userData, "agent-accounts/*/data/kestrune/*.db-servers/*") ? say("otherVersionRuns") : explainServer()
+/**
+ * Returns a sentence for the user if a program runs from this folder, which would lose its files in an update. With
+ * `userData`, also if an app from another folder uses that: a start would only bring its window forward.
+ */
+export function explainRunning(userData?: string) {
+  const isInTheWay = isInUse(build) || (userData && findLock(userData, "agent-accounts/*/data/kestrune/*.db-servers/*"))
+  return isInTheWay ? (explainServer() ?? say("otherVersionRuns")) : undefined
+}
 
 /** Returns a sentence for the user if a server is running that has the same conversations as a new one. */
 export function explainServer() {
@@ -45,5 +51,5 @@ function openFiles(processID: string) {
   }
 }
 
-// install.mjs may run on a Node that can't import this file.
+// A program of its own, because install.mjs may run on a Node that can't import this file.
 if (import.meta.main) process.stdout.write(explainRunning() ?? "")

@@ -36,8 +36,7 @@ export async function buildChanged(wanted = products) {
 }
 
 /**
- * Builds what has changed, but not while another version is running: it would lose its files, and a start would only bring
- * its window forward. The error's message is for the user.
+ * Builds what has changed, but not while another version is in the way. The error's message is for the user.
  */
 export async function buildForStart(userData?: string) {
   const running = explainRunning(userData)

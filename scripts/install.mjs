@@ -5,7 +5,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, 
 import { release } from "node:os"
 import { basename, dirname, join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { currentRegistry } from "../common/node/npm-registry.mjs"
+import { currentMirror } from "../common/node/npm-mirror.mjs"
 import { isFor, nodePackages } from "./platforms.mjs"
 import { say } from "./texts.mjs"
 
@@ -180,7 +180,7 @@ function endGroup(child) {
 function npmEnvironment() {
   // Universities and companies may inspect traffic with their own root certificate.
   const env = { NODE_USE_SYSTEM_CA: "1", ...process.env }
-  for (const name of Object.keys(env)) if (/^npm_config_registry$/i.test(name)) env[name] = currentRegistry(env[name])
+  for (const name of Object.keys(env)) if (/^npm_config_registry$/i.test(name)) env[name] = currentMirror(env[name])
   return env
 }
 

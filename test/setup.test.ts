@@ -12,7 +12,7 @@ import { scratchFolder } from "#test/scratch.ts"
 const root = join(import.meta.dirname, "..")
 const sources = [
   ...["setup", "install", "platforms", "texts"].map((name) => `scripts/${name}.mjs`),
-  "common/node/npm-registry.mjs"
+  "common/node/npm-mirror.mjs"
 ]
 const binary = { optional: true, os: [process.platform], cpu: [process.arch] }
 const packageLock = { packages: { "": {}, "node_modules/plain": {}, "node_modules/binary": binary } }

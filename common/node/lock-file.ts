@@ -44,10 +44,10 @@ export function markInUse(folder: string) {
   }
 }
 
-/** Whether another process has called `markInUse`. */
+/** Whether another process has called `markInUse`. If so, the answer takes a second. */
 export function isInUse(folder: string) {
   try {
-    lockFile(join(folder, IN_USE), 0).close()
+    lockFile(join(folder, IN_USE)).close()
     return false
   } catch (error) {
     return isLockedError(error)

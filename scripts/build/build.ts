@@ -35,12 +35,11 @@ export async function buildChanged(wanted = products) {
   return outdated
 }
 
-/**
- * Builds what has changed, but not while another version is in the way. The error's message is for the user.
- */
+/** Builds what has changed, but not while another version is in the way. The error's message is for the user. */
 export async function buildForStart(userData?: string) {
+  if (changedProducts(products).length === 0) return
   const running = explainRunning(userData)
-  if (running && changedProducts(products).length > 0) throw new Error(running)
+  if (running) throw new Error(running)
   await buildChanged()
 }
 
@@ -79,14 +78,14 @@ function fingerprint(product: Product) {
   return hash.update(JSON.stringify(compiled.sort())).digest("hex")
 }
 
-/** Finder and Explorer write such files into any folder that the user opens. */
-const OF_FILE_MANAGER = /^(\.DS_Store|\._.*|Icon\r|desktop\.ini|Thumbs\.db)$/i
+/** Finder, Explorer and editors write such files beside others. No source is hidden. */
+const NO_SOURCE = /^(\.|Icon\r$|desktop\.ini$|Thumbs\.db$)/i
 
 const filesIn = (path: string) =>
   statSync(path).isFile()
     ? [path]
     : readdirSync(path, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile() && !OF_FILE_MANAGER.test(entry.name))
+        .filter((entry) => entry.isFile() && !NO_SOURCE.test(entry.name))
         .map((entry) => join(entry.parentPath, entry.name))
 
 /**

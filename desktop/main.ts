@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { useEnvProxy } from "#common/node/env-proxy.ts"
+import { markInUse } from "#common/node/lock-file.ts"
 import { usesLocalServices } from "#common/product.ts"
 import { release } from "#common/release.ts"
 import { approvalOperations } from "#desktop/approval/operations.ts"
@@ -101,6 +102,8 @@ function chooseUserData() {
 function start(userDataPath: string) {
   const runFolder = initLogging(join(userDataPath, "logs"), { console: !app.isPackaged })
   write("main", "starting", { version: app.getVersion(), userDataPath })
+  // An update of the sources would replace the files of this program.
+  if (!app.isPackaged) markInUse(build)
   // The client of the cloud logs to the console, because it is also compiled into the agent's plugin.
   console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))

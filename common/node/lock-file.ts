@@ -30,6 +30,34 @@ export function isLocked(path: string) {
   }
 }
 
+/**
+ * Tells other processes that this one uses a folder, until it ends. Any number can use it at once. A folder that can't be
+ * written to is used without telling.
+ */
+export function markInUse(folder: string) {
+  try {
+    const mark = new DatabaseSync(join(folder, IN_USE), { timeout: 1000 })
+    mark.exec("BEGIN; SELECT * FROM sqlite_schema")
+    marks.push(mark)
+  } catch (error) {
+    console.warn(`${folder} can't be marked as in use`, error)
+  }
+}
+
+/** Whether another process has called `markInUse`. If so, the answer takes a second. */
+export function isInUse(folder: string) {
+  try {
+    lockFile(join(folder, IN_USE)).close()
+    return false
+  } catch (error) {
+    return isLockedError(error)
+  }
+}
+
+const IN_USE = ".in-use"
+/** Without a reference, the garbage collector would close them. */
+const marks: DatabaseSync[] = []
+
 /** Without file locks, SQLite takes every file for one that another process has locked. */
 export function supportsLocks(folder: string) {
   const file = join(folder, `lock-${randomUUID()}`)

@@ -9,6 +9,7 @@ import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
 import { writeLicences } from "#scripts/build/licences.ts"
 import { settings } from "#scripts/build/settings.ts"
+import { explainRunning } from "#scripts/running.ts"
 import { say } from "../texts.mjs"
 
 const root = join(import.meta.dirname, "../..")
@@ -32,6 +33,14 @@ export async function buildChanged(wanted = products) {
   if (failed.length > 0) throw new Error(say("notBuilt", { parts: failed.join(", ") }))
   if (outdated.length > 0) writeLicences(join(root, "dist/renderer/licenses.txt"))
   return outdated
+}
+
+/** Builds what has changed, but not while another version is in the way. The error's message is for the user. */
+export async function buildForStart(userData?: string) {
+  if (changedProducts(products).length === 0) return
+  const running = explainRunning(userData)
+  if (running) throw new Error(running)
+  await buildChanged()
 }
 
 const changedProducts = (wanted: readonly Product[]) =>
@@ -69,11 +78,14 @@ function fingerprint(product: Product) {
   return hash.update(JSON.stringify(compiled.sort())).digest("hex")
 }
 
+/** Finder, Explorer and editors write such files beside others. No source is hidden. */
+const NO_SOURCE = /^(\.|Icon\r$|desktop\.ini$|Thumbs\.db$)/i
+
 const filesIn = (path: string) =>
   statSync(path).isFile()
     ? [path]
     : readdirSync(path, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
+        .filter((entry) => entry.isFile() && !NO_SOURCE.test(entry.name))
         .map((entry) => join(entry.parentPath, entry.name))
 
 /**

@@ -8,7 +8,7 @@ import { createKestruneClient } from "#common/client/client.ts"
 import { serverFlags } from "#common/node/server-flags.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { savedAccount } from "#desktop/shell/storage/account/saved-account.ts"
-import { buildChanged } from "#scripts/build/build.ts"
+import { buildForStart } from "#scripts/build/build.ts"
 import { type Home, makeHome, storeDemoState } from "#scripts/demo/home.ts"
 import { openScriptedModel } from "#scripts/demo/model.ts"
 import type { Sample } from "#scripts/demo/sample/sample.ts"
@@ -19,7 +19,7 @@ const root = join(import.meta.dirname, "../..")
 
 /** Returns the exit code of the app after its window was closed and the demo's files were removed. */
 export async function showWindow(sample: Sample, locale: string, args: string[]) {
-  await buildChanged().catch((error: Error) => {
+  await buildForStart().catch((error: Error) => {
     console.error(error.message)
     process.exit(1)
   })

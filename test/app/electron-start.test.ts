@@ -11,9 +11,11 @@ import { pathToFileURL } from "node:url"
 import { expect, onTestFinished, test } from "vitest"
 import { findBrowser } from "#desktop/host/machine.ts"
 import { SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import { extract } from "#scripts/desktop/unpack-electron.ts"
 import { fixtureFolder, openFixture } from "#test/app/host/fixture.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startApp } from "#test/window.ts"
+import { zipOf } from "#test/zip.ts"
 
 const root = join(import.meta.dirname, "../..")
 
@@ -199,3 +201,12 @@ test.runIf(existsSync("/etc/debian_version") && process.getuid?.() === 0)(
     expect(code).toBe(0)
   }
 )
+
+test("for Windows, the program itself unpacks Electron", async () => {
+  const files = { "electron.exe": "MZ", "locales/": "", "locales/zh-CN.pak": "中文", "resources/空": "" }
+  const folder = scratchFolder()
+  writeFileSync(join(folder, "electron.zip"), await zipOf(files))
+  await extract(join(folder, "electron.zip"), { dir: join(folder, "dist") })
+  for (const name of ["electron.exe", "locales/zh-CN.pak", "resources/空"] as const)
+    expect(readFileSync(join(folder, "dist", name), "utf8")).toBe(files[name])
+})

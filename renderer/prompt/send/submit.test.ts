@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 import { showFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import { createConversationRecord } from "#renderer/prompt/send/recorder.ts"
@@ -18,10 +19,14 @@ const refusal = () => Response.json({ name: "X", data: { message: "no" } }, { st
 const notices = () => toasts().map((toast) => toast.options().description)
 
 /** `network.answer` intercepts the page's requests. If it returns undefined, the request goes to the server. */
-async function open(setup: ComposerSetup & { draft?: boolean } = {}, options: ServerOptions = {}) {
+async function open(
+  setup: ComposerSetup & { draft?: boolean; host?: Platform["platform"] } = {},
+  options: ServerOptions = {}
+) {
   const server = await startServer({ files: { "docs/a.md": "第一章" }, ...options })
   const network = { posts: 0, answer: (_: Request): Promise<Response> | Response | undefined => undefined }
   const platform = createTestPlatform({
+    platform: setup.host ?? "desktop",
     async fetch(input, init) {
       const request = new Request(input, init)
       if (isPost(request)) network.posts++
@@ -45,6 +50,24 @@ async function richPrompt({ platform }: Awaited<ReturnType<typeof openComposer>>
     { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: await platform.draftStore.putAddress(PIXEL) }
   ]
 }
+
+test.each(["web", "desktop"] as const)(
+  "only a browser (%s) asks before it closes the page of a message that is still being sent",
+  async (host) => {
+    const { server, network, page } = await open({ host })
+    await server.model.say("好的")
+    const leave = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }))
+    const gate = Promise.withResolvers<void>()
+    network.answer = (request) => (isPost(request) ? gate.promise.then(() => fetch(request)) : undefined)
+    page.prompt.set([textPart("看")])
+    const sending = page.handleSubmit()
+    await expect.poll(() => network.posts).toBe(1)
+    expect(leave()).toBe(host === "web")
+    gate.resolve()
+    await sending
+    expect(leave()).toBe(false)
+  }
+)
 
 /** The server receives the message, and then all requests fail until the returned function is called. */
 function loseAnswer(network: Awaited<ReturnType<typeof open>>["network"]) {

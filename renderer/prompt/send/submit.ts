@@ -130,7 +130,8 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     }
     const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, taken)
     const { openBlobs } = platform.draftStore
-    const outcome = await sendPrompt({ server: server(), outgoing, session, openBlobs, messageID })
+    const sending = sendPrompt({ server: server(), outgoing, session, openBlobs, messageID })
+    const outcome = await (platform.platform === "web" ? askBeforeLeaving(sending) : sending)
     taken?.setUnconfirmed(outcome.status === "failed" ? outcome.unconfirmedID : undefined)
     if (outcome.status === "sent" && outcome.earlier) showToast(t("prompt.toast.alreadySent"))
     return outcome.status === "failed" ? showSendFailure(outcome.error, taken) : outcome.status === "sent"
@@ -260,6 +261,13 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   }
 
   return { handleSubmit, abort, firstMessageText }
+}
+
+/** Has the browser ask before the page closes during this work. In the desktop app, the window would just stay open. */
+function askBeforeLeaving<Result>(work: Promise<Result>) {
+  const ask = (event: Event) => event.preventDefault()
+  window.addEventListener("beforeunload", ask)
+  return work.finally(() => window.removeEventListener("beforeunload", ask))
 }
 
 export function useTargetServer(): Accessor<TargetServer> {

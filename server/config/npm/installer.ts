@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import type { AliasResult } from "npm-package-arg"
 import type { JsonRecord } from "#common/json.ts"
+import { currentMirror } from "#common/node/npm-mirror.mjs"
 import { NpmError, npmError } from "#server/config/npm/manifest.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -62,7 +63,7 @@ const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
       warn: false
     })
     await config.load()
-    return config.flat
+    return { ...config.flat, registry: currentMirror(String(config.flat["registry"])) }
   }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("npm settings can't be read", error.cause), {})))
 
 /** The address of the registry for a folder, with a trailing slash. */

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { afterEach, expect, vi } from "vitest"
-import { parseSpecifier } from "#server/config/npm/installer.ts"
+import { parseSpecifier, registryOf } from "#server/config/npm/installer.ts"
 import { Npm } from "#server/config/npm/npm.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Process } from "#server/runtime/process/process.ts"
@@ -49,6 +49,11 @@ test("fetches a package once, with its dependencies and without its scripts", fu
   expect([requests.length, existsSync(stage.trace)]).toEqual([count, false])
   expect(yield* npm.which("unpublished")).toBeUndefined()
   expect((yield* npm.add("heron@npm:bird@1")).entrypoint).toMatch(/\/heron\/index\.js$/)
+})
+
+test("asks a mirror at its new address", function* ({ folder }) {
+  for (const name of ["npm_config_registry", "NPM_CONFIG_REGISTRY"]) vi.stubEnv(name, "https://registry.npm.taobao.org")
+  expect(yield* registryOf(folder)).toBe("https://registry.npmmirror.com/")
 })
 
 test("installs only intact packages of the registry, and leaves no incomplete one", function* (stage) {

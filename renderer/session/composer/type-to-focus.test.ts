@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { createTypeToFocus, focusAfterIdleClick, isClickOnOpenTab } from "#renderer/session/composer/type-to-focus.ts"
+import { createTypeToFocus, focusAfterIdleClick } from "#renderer/session/composer/type-to-focus.ts"
 
 const PAGE = `
   <nav>
@@ -68,8 +68,6 @@ test.for([
 
 test.for([
   ["回答", "消息"],
-  ["这段对话", "消息"],
-  ["另一段对话", ""],
   ["复制", "消息"],
   ["引用", "消息"],
   ["全屏", "网址"],
@@ -84,9 +82,7 @@ test.for([
   conversation.append(opener, quiet)
   conversation.tabIndex = -1
   conversation.focus()
-  const focusEditor = () => editor.focus()
-  const handleClick = (event: MouseEvent) =>
-    isClickOnOpenTab(event) ? focusEditor() : focusAfterIdleClick(event, conversation, focusEditor)
+  const handleClick = (event: MouseEvent) => focusAfterIdleClick(event, conversation, () => editor.focus())
   document.addEventListener("click", handleClick)
   onTestFinished(() => document.removeEventListener("click", handleClick))
 

@@ -76,12 +76,6 @@ export function createTypeToFocus(page: {
 
 const CONTROL = "a, button, summary, label, input, textarea, select, audio, video, [contenteditable], [tabindex]"
 
-/** Whether the user has clicked on the open conversation in a list. Its page then doesn't open anew and take the focus. */
-export function isClickOnOpenTab({ target, detail }: MouseEvent) {
-  const link = target instanceof Element ? target.closest(OPEN_TAB_SELECTOR) : null
-  return detail > 0 && link !== null && link === document.activeElement && !link.closest(FLOATING_SELECTOR)
-}
-
 /** Calls `focusEditor` after a click into the conversation that has selected nothing and opened nothing. */
 export function focusAfterIdleClick(event: MouseEvent, scroller: HTMLElement | undefined, focusEditor: () => void) {
   const [target] = event.composedPath()

@@ -9,7 +9,6 @@ import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
 import { createFocusInputCommand } from "#renderer/session/composer/focus-command.ts"
 import { PromptPlaceholder } from "#renderer/session/composer/placeholder.tsx"
-import { isClickOnOpenTab } from "#renderer/session/composer/type-to-focus.ts"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import { createNewSessionDraftController } from "#renderer/session/draft/draft-controller.ts"
 import {
@@ -37,9 +36,6 @@ export function NewSession(props: { intro: Component<{ workspace: NewSessionWork
   const asksForProject = () => query("choose-project") === "1"
   useNewSessionCommands({ restoreFocus, project })
 
-  const handleClick = (event: MouseEvent) => void (isClickOnOpenTab(event) && restoreFocus())
-  document.addEventListener("click", handleClick)
-  onCleanup(() => document.removeEventListener("click", handleClick))
   createEffect(on(draft.canWrite, (canWrite) => canWrite && !asksForProject() && restoreFocus()))
   createEffect(() => {
     if (!draft.canWrite() || !asksForProject()) return

@@ -95,7 +95,13 @@ function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailControll
       <Button size="small" icon="comment" onClick={props.detail.send}>
         {t("quorvel.knowledge.send")}
       </Button>
-      <Button size="small" icon="copy" onClick={() => void props.detail.copy()}>
+      <Button
+        size="small"
+        icon="copy"
+        // The caret stays where the citation will be pasted.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => void props.detail.copy()}
+      >
         {t("quorvel.knowledge.copyCitation")}
       </Button>
       <Show when={describeItem(props.item).viewable}>

@@ -214,6 +214,24 @@ test("when a row is gone after a click, the message box gets the focus, and with
   expect(document.activeElement).not.toBe(messageBox)
 })
 
+test("a click on the open conversation leads back to the message box, and Enter doesn't", async () => {
+  const server = await startServer()
+  await createSession(server, { title: "引言" })
+  await openSidebar(server)
+  const messageBox = addMessageBox()
+  await row("引言").click()
+  await expect.element(row("引言")).toHaveAttribute("aria-current", "page")
+  await expect.poll(() => document.activeElement).toBe(messageBox)
+  messageBox.blur()
+  await row("引言").click()
+  await expect.poll(() => document.activeElement).toBe(messageBox)
+  const link = row("引言").element() as HTMLElement
+  link.focus()
+  await userEvent.keyboard("{Enter}")
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(document.activeElement).toBe(link)
+})
+
 test("conversations archived from their header, before or after the start, are listed in the archive and can be restored", async () => {
   const server = await startServer()
   const before = await createSession(server, { title: "旧稿" })

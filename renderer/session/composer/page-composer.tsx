@@ -15,7 +15,7 @@ import { focusEditorAfterCopy } from "#renderer/session/composer/copied-passage.
 import { PromptEditor } from "#renderer/session/composer/editor.tsx"
 import { createSessionComposerRegionController } from "#renderer/session/composer/region-controller.ts"
 import { SessionComposerRegion } from "#renderer/session/composer/region.tsx"
-import { createTypeToFocus, isIdleClick } from "#renderer/session/composer/type-to-focus.ts"
+import { createTypeToFocus, focusAfterIdleClick } from "#renderer/session/composer/type-to-focus.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
@@ -117,7 +117,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
   focusEditorAfterCopy(places)
 
   // An input method needs a focused field: the first letter of a Chinese word would otherwise stay Latin.
-  const handleClick = (event: MouseEvent) => void (isIdleClick(event, scroll.element()) && focusPrompt())
+  const handleClick = (event: MouseEvent) => focusAfterIdleClick(event, scroll.element(), focusPrompt)
 
   return { createRegion, recordPlace, handleKeyDown, handleClick, focusPrompt }
 }

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { createTypeToFocus, isIdleClick } from "#renderer/session/composer/type-to-focus.ts"
+import { createTypeToFocus, focusAfterIdleClick } from "#renderer/session/composer/type-to-focus.ts"
 
 const PAGE = `
   <nav>
@@ -82,7 +82,7 @@ test.for([
   conversation.append(opener, quiet)
   conversation.tabIndex = -1
   conversation.focus()
-  const handleClick = (event: MouseEvent) => void (isIdleClick(event, conversation) && editor.focus())
+  const handleClick = (event: MouseEvent) => focusAfterIdleClick(event, conversation, () => editor.focus())
   document.addEventListener("click", handleClick)
   onTestFinished(() => document.removeEventListener("click", handleClick))
 

@@ -76,23 +76,27 @@ export function createTypeToFocus(page: {
 
 const CONTROL = "a, button, summary, label, input, textarea, select, audio, video, [contenteditable], [tabindex]"
 
-/** Whether a click into the conversation selected nothing and opened nothing. The text box then gets the focus back. */
-export function isIdleClick(event: MouseEvent, scroller: HTMLElement | undefined) {
+/** Calls `focusEditor` after a click into the conversation that has selected nothing and opened nothing. */
+export function focusAfterIdleClick(event: MouseEvent, scroller: HTMLElement | undefined, focusEditor: () => void) {
   const [target] = event.composedPath()
   // Selections in a shadow tree, as those of shown files, are invisible here.
-  if (!scroller || !(target instanceof Element) || target !== event.target || !scroller.contains(target)) return false
+  if (!scroller || !(target instanceof Element) || target !== event.target || !scroller.contains(target)) return
   const control = target.closest(CONTROL)
-  if (getSelection()?.toString()) return false
-  if (control && !control.contains(scroller)) return isClickedButton(control, scroller, event)
-  return !event.defaultPrevented
+  const isOnText = !control || control.contains(scroller)
+  // A click on selected text clears the selection only after this event.
+  if (isOnText && hasSelection()) setTimeout(() => hasSelection() || focusEditor())
+  else if (isOnText ? !event.defaultPrevented : isClickedButton(control, scroller, event)) focusEditor()
 }
 
+const hasSelection = () => Boolean(getSelection()?.toString())
+
 /** Whether the button was pressed with the mouse, and has done its work without moving the focus elsewhere. */
-const isClickedButton = (control: Element, scroller: HTMLElement, { detail }: MouseEvent) =>
-  detail > 0 &&
+function isClickedButton(control: Element, scroller: HTMLElement, { detail }: MouseEvent) {
+  if (detail === 0 || !control.matches("button:not([aria-haspopup])")) return false
   // Copy buttons don't take the focus. It stays in the conversation if text was selected there.
-  (control === document.activeElement || scroller === document.activeElement) &&
-  control.matches("button:not([aria-haspopup])")
+  const isFocusLeft = document.activeElement === scroller || document.activeElement === document.body
+  return isFocusLeft || (document.activeElement === control && !hasSelection())
+}
 
 function deepestFocused() {
   let focused = document.activeElement

@@ -31,7 +31,13 @@ export function OpenInApp() {
     <Show
       when={apps.canOpen()}
       fallback={
-        <Button variant="ghost-muted" size="compact" icon="copy" onClick={apps.copyPath}>
+        <Button
+          variant="ghost-muted"
+          size="compact"
+          icon="copy"
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={apps.copyPath}
+        >
           {t("session.header.open.copyPath")}
         </Button>
       }

@@ -86,13 +86,11 @@ test("a text is shown while it streams, and only the chosen part has a copy butt
 
   choose("a")
   await expect.element(page.getByText("执行 · m1 · 1 分 0 秒")).toBeVisible()
-  let copied: string | undefined
-  const listening = new AbortController()
-  onTestFinished(() => listening.abort())
-  addEventListener("copy", ({ target }) => target instanceof HTMLTextAreaElement && (copied = target.value), listening)
+  const write = vi.spyOn(DataTransfer.prototype, "setData")
+  onTestFinished(() => write.mockRestore())
   await copy.click()
   await expect.element(page.getByRole("button", { name: "已复制" })).toBeVisible()
-  expect(copied).toBe("空间**滞后**")
+  expect(write).toHaveBeenCalledWith("text/plain", "空间**滞后**")
 })
 
 test("an answer is copied as Markdown and as markup, with numbered citations and their sources", async () => {
@@ -102,15 +100,16 @@ test("an answer is copied as Markdown and as markup, with numbered citations and
   )
   const { container } = await mountParts([textPart("a", "m", text)], { around })
   await expect.poll(() => container.querySelectorAll("strong, p button")).toHaveLength(4)
-  const copied: string[] = []
-  const read = ({ clipboardData }: ClipboardEvent) =>
-    copied.push(...["text/plain", "text/html"].map((type) => clipboardData!.getData(type)))
-  addEventListener("copy", read, { once: true })
+  const write = vi.spyOn(DataTransfer.prototype, "setData")
+  onTestFinished(() => write.mockRestore())
   await page.getByRole("button", { name: "复制回答" }).click()
   const source = "[2] 周岚, 何一舟. 街区尺度地表温度的空间依赖. 城市气候研究, 2023. https://example.org/paper"
-  expect(copied).toEqual([
-    `见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n${source}`,
-    `<p>见 10.1234/heat.5。</p>\n<p><strong>降温</strong>[2, 第2页]，减弱[2][@li2020]</p>\n<p>${source}</p>`
+  expect(write.mock.calls).toEqual([
+    ["text/plain", `见 10.1234/heat.5。\n\n**降温**[2, 第2页]，减弱[2][@li2020]\n\n${source}`],
+    [
+      "text/html",
+      `<p>见 10.1234/heat.5。</p>\n<p><strong>降温</strong>[2, 第2页]，减弱[2][@li2020]</p>\n<p>${source}</p>`
+    ]
   ])
 })
 

@@ -13,6 +13,7 @@ import type { SidebarGroup, SidebarRow } from "#renderer/layout/sessions/list/se
 import type { SessionSidebarController } from "#renderer/layout/sessions/sessions-controller.ts"
 import type { MenuKind, MenuRequest } from "#renderer/layout/sessions/view/session-menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { tabHref, tabKey } from "#renderer/state/tabs/window-tab.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
@@ -77,7 +78,7 @@ function SidebarSessionLink(props: RowProps<"session">) {
     // The desktop blocks new windows for the app's own addresses, so the link itself would open nothing.
     event.preventDefault()
     const isPlainClick = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
-    if (isPlainClick) return void controller.open(row.session)
+    if (isPlainClick) return void focusMessageBox(event, controller.open(row.session))
     controller.activity.markViewed(row.key)
     void controller.menu.openWindow(row.session)
   }
@@ -111,6 +112,15 @@ function SidebarSessionLink(props: RowProps<"session">) {
   )
 }
 
+/** A page that is open already doesn't take the focus itself. With the keyboard, the user stays in the list. */
+async function focusMessageBox({ detail }: MouseEvent, opening: Promise<unknown>) {
+  await opening
+  if (detail === 0) return
+  // In a narrow window, the list is a dialog, which hides the page until the frame after it has closed.
+  await new Promise((resolve) => setTimeout(() => requestAnimationFrame(resolve)))
+  if (!document.activeElement?.matches("input, textarea, [contenteditable]")) focusEditor(activeEditor())
+}
+
 function Status(props: ParentProps<{ kind: "generating" | "unread" }>) {
   const { t } = useLanguage()
   const label = () => t(`quorvel.sessions.${props.kind}`)
@@ -129,7 +139,7 @@ function SidebarDraftLink(props: RowProps<"draft">) {
   const title = () => writtenTitle() || t("quorvel.sessions.draft")
   function openOnClick(event: MouseEvent) {
     event.preventDefault()
-    if (event.button === 0) void props.controller.openDraft(props.row.draft)
+    if (event.button === 0) void focusMessageBox(event, props.controller.openDraft(props.row.draft))
   }
   return (
     <RowWithMenu {...props}>

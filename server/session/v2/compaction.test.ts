@@ -25,3 +25,33 @@ it("a lone summary isn't summarised again, and an earlier summary is part of the
   assert.isUndefined(select([summary], 9))
   assert.include(buildPrompt(["new"], "old"), "<prior-summary>\nold\n</prior-summary>")
 })
+
+it("a text that was read again is only once in the request for a summary, and stays whole in the newest messages", () => {
+  const text = Array.from({ length: 9 }, (_, at) => `${at + 1}: ${"论".repeat(50)}${at}`).join("\n")
+  const read = (id: string): SessionMessage => ({
+    id,
+    type: "assistant",
+    agent: "build",
+    model: { providerID: "p", id: "m" },
+    content: [
+      {
+        type: "tool",
+        id,
+        name: "read",
+        state: {
+          status: "completed",
+          input: { path: "论文.md" },
+          content: [{ type: "text", text }],
+          structured: {},
+          outputPaths: []
+        },
+        time: { created: 1 }
+      }
+    ],
+    time: { created: 1 }
+  })
+  const { head, recent } = select([read("a"), read("b"), read("c")], 600)!
+  assert.strictEqual(head.split(text).length, 2)
+  assert.include(head, "[What is missing here is in a later result]")
+  assert.include(recent, text)
+})

@@ -12,10 +12,11 @@ export type ResultFilter = (tool: string, input: unknown, text: string) => strin
 export function makeRepetitionFilter(): ResultFilter {
   const shown = new Map<string, Set<string>>()
   return (tool, input, text) => {
-    // The lines of a file have numbers. Those of other results may depend on the lines above them.
-    const separator = tool === "read" ? "\n" : "\n\n"
-    const { offset: _offset, limit: _limit, ...subject } = recordOf(input)
-    const key = JSON.stringify([tool, subject])
+    // Only a number tells which line it is. Without them, equal rows of a table may be from different parts of it.
+    const isNumbered = tool === "read" && /^\d+: /.test(text)
+    const separator = isNumbered ? "\n" : "\n\n"
+    const { offset: _offset, limit: _limit, ...file } = recordOf(input)
+    const key = JSON.stringify([tool, isNumbered ? file : input])
     const known = shown.get(key) ?? new Set()
     const pieces = text.split(separator)
     const others = pieces.filter((piece) => !known.has(contentOf(piece)))

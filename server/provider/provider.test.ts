@@ -122,8 +122,8 @@ it.live("doesn't wait for a service's list of models, and updates an open folder
     const baseURL = `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`
 
     yield* Effect.gen(function* () {
-      const { getModel } = yield* Provider
-      const window = Effect.map(getModel("lab", "m1"), ({ limit }) => limit.context)
+      const { list } = yield* Provider
+      const window = Effect.map(list(), ({ lab }) => lab?.models["m1"]?.limit.context)
       assert.strictEqual(yield* window, 128_000)
       const response = yield* Effect.promise(() => asked.promise)
       response.end(JSON.stringify({ data: [{ id: "m1", max_model_len: 8192 }] }))

@@ -30,7 +30,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 export class Provider extends Context.Service<
   Provider,
   {
-    /** The usable providers, by id. */
+    /** Returns the usable providers, by id. Asks their services in the background which models they have now. */
     readonly list: () => Effect.Effect<Readonly<Record<string, ProviderInfo>>>
     /** All providers of the public catalogue, usable or not. */
     readonly catalog: () => Effect.Effect<Readonly<Record<string, ProviderInfo>>>
@@ -75,7 +75,7 @@ function* make() {
   const { enableExperimentalModels } = yield* RuntimeFlags
 
   const revisionOfSettings = () => auth.revision() + renamingCount() + modelLists.revision()
-  const registryState = yield* perInstance(
+  const state = yield* perInstance(
     Effect.gen(function* () {
       const revision = revisionOfSettings()
       // Plugins are loaded first, because they may change the configuration.
@@ -104,8 +104,6 @@ function* make() {
     ({ revision, feed, catalogRevision }) =>
       revision === revisionOfSettings() && (!Record.isEmptyRecord(feed) || catalogRevision === catalox.revision())
   )
-
-  const state = Effect.tap(registryState, ({ providers }) => modelLists.renew(Object.values(providers)))
 
   /** Built only when needed, because it contains thousands of models. */
   const wholeCatalog = yield* perInstance(
@@ -205,7 +203,11 @@ function* make() {
   })
 
   return Provider.of({
-    list: Effect.fn("Provider.list")(() => Effect.map(state, ({ providers }) => providers)),
+    list: Effect.fn("Provider.list")(function* () {
+      const { providers } = yield* state
+      yield* modelLists.renew(Object.values(providers))
+      return providers
+    }),
     catalog: () => wholeCatalog,
     getProvider: Effect.fn("Provider.getProvider")((providerID) =>
       Effect.map(state, ({ providers }) => ownValue(providers, providerID))

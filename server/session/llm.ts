@@ -188,7 +188,9 @@ function* make() {
       isCached
     }
     const answerEvents = stopRepeatedText(withAdvice(connection, yield* sendCall(connection, call, input, tools)))
-    const allEvents = inTurn(answerEvents, connection.access.baseURL ?? "", input.announceWait)
+    // Asks the services for their models. Before the answer has begun, that would delay it.
+    const renewingEvents = small ? answerEvents : Stream.onFirst(answerEvents, () => providers.list())
+    const allEvents = inTurn(renewingEvents, connection.access.baseURL ?? "", input.announceWait)
     const events = Object.keys(input.tools).length === 0 ? withoutCalls(allEvents) : allEvents
     // In Chat Completions, only the end of the answer shows that a call is complete. The toolkit also reports a call as
     // complete if the connection closes early.

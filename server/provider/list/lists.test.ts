@@ -11,6 +11,8 @@ import { ModelLists } from "#server/provider/list/lists.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 
 /** Other tests may store theirs in the same folder. */
 const storedListsWith = (modelID: string) =>
@@ -89,5 +91,21 @@ it.effect("asks a service in the background, and keeps its last good list", () =
     const stored = storedListsWith("listed-later").join("\n")
     assert.include(stored, "16384")
     assert.notInclude(stored, "s3cr3t")
+  })
+)
+
+it.live("a turn asks for the lists of models only after its first answer has begun", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    const answered = Promise.withResolvers<void>()
+    model.say([{ wait: answered.promise }, "在"])
+    const turn = server.session().then((session) => server.prompt(session, "在吗"))
+    yield* model.request(0)
+    yield* Effect.sleep("200 millis")
+    assert.lengthOf(model.listRequests, 0)
+    answered.resolve()
+    yield* Effect.promise(() => turn)
+    yield* until(() => model.listRequests.length === 1)
   })
 )

@@ -142,6 +142,18 @@ it.each([
   assert.include(failure.message, message)
 })
 
+it.each(["llama-server process has terminated: exit status 1", "llama runner process has terminated: signal: killed"])(
+  "asks once more if the process that runs the model has ended at its start: %s",
+  async (error) => {
+    const failure = () => Response.json({ error }, { status: 500 })
+    const answers = [failure, ollama["/api/chat"]]
+    const chat = () => answers.shift()!()
+    assert.strictEqual((await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": chat })).heard[0], "想")
+    const lasting = await ask("http://127.0.0.1:11434/v1", { ...ollama, "/api/chat": failure }).catch((error) => error)
+    assert.deepInclude(lasting, { message: error, isRetryable: false })
+  }
+)
+
 it.each([
   [
     "a conversation that is too long",

@@ -66,7 +66,12 @@ export const throughOllama =
     // Earlier versions of Ollama don't know `truncate`, and drop the beginning all the same.
     if (estimatedShare >= 1) return refusal(tooLongMessage(contextLength))
 
-    const answer = await send(`${server}/api/chat${url.search}`, { ...init, body: JSON.stringify(ollamaRequest) })
+    const ask = () => send(`${server}/api/chat${url.search}`, { ...init, body: JSON.stringify(ollamaRequest) })
+    let answer = await ask()
+    if (await isFailedStart(answer)) {
+      await answer.body?.cancel()
+      answer = await ask()
+    }
     const isStream = request["stream"] === true
     // If a call that Ollama can't read begins the answer, it has the status 500.
     const beginning = isStream && answer.status === 500 ? recordOf(parseJson(await firstChunk(answer))) : {}
@@ -87,6 +92,16 @@ function textLength({ messages, tools }: { readonly messages: readonly object[];
   const texts = messages.map((message) => ({ ...message, images: undefined }))
   return Buffer.byteLength(JSON.stringify([texts, tools]))
 }
+
+/**
+ * Whether the process that runs the model has ended without a reason. Often another program has taken its port, and the
+ * next process gets another one.
+ */
+const isFailedStart = async (answer: Response) =>
+  answer.status === 500 &&
+  /^llama.* process has terminated: (exit status|signal: )/.test(
+    `${recordOf(parseJson(await firstChunk(answer)))["error"]}`
+  )
 
 const tooLongMessage = (contextLength: number) =>
   `The input length exceeds the context length (${contextLength} tokens)`

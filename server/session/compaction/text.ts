@@ -3,6 +3,7 @@
 import { isSummary } from "#common/compaction.ts"
 import type { FilePart, Part, StoredMessage } from "#common/records/message.ts"
 import { clearedOutput } from "#server/history/tool-result.ts"
+import { makeRepetitionFilter, mapNewestFirst, type ResultFilter } from "#server/session/compaction/repeated-results.ts"
 import { isSummaryRequest } from "#server/session/compaction/select.ts"
 
 /** The maximum length of each kind of text, in characters. */
@@ -69,8 +70,8 @@ Write in the language of the conversation.`
 /** Includes every message, but shortens them until all fit into `maxBytes`. */
 function shortenToFit(messages: readonly StoredMessage[], maxBytes: number) {
   for (let lengths = fullLengths; ; lengths = shorterLengths(lengths)) {
-    const text = messages
-      .map((message) => serialize(message, lengths))
+    const filter = makeRepetitionFilter()
+    const text = mapNewestFirst(messages, (message) => serialize(message, lengths, filter))
       .filter((line) => line !== "")
       .join("\n\n")
     if (Buffer.byteLength(text) <= maxBytes) return text
@@ -84,8 +85,12 @@ function shorterLengths({ result }: Lengths): Lengths {
   return { text: isLong ? Infinity : result * 5, detail: isLong ? Infinity : result / 2, result: result * 0.7 }
 }
 
-export function serialize({ info, parts }: StoredMessage, lengths = fullLengths) {
-  if (info.role === "assistant") return parts.flatMap((part) => answerLines(part, lengths)).join("\n")
+export function serialize({ info, parts }: StoredMessage, lengths = fullLengths, filter?: ResultFilter) {
+  if (info.role === "assistant") {
+    return mapNewestFirst(parts, (part) => answerLines(part, lengths, filter))
+      .flat()
+      .join("\n")
+  }
   const text = textOf(parts)
   return [
     ...(text === "" ? [] : [`[User]: ${shorten(text, lengths.text)}`]),
@@ -98,7 +103,7 @@ const textOf = (parts: readonly Part[]) =>
     .flatMap((part) => (part.type === "text" && part.ignored !== true && part.text !== "" ? [part.text] : []))
     .join("\n")
 
-function answerLines(part: Part, lengths: Lengths): readonly string[] {
+function answerLines(part: Part, lengths: Lengths, filter?: ResultFilter): readonly string[] {
   if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
   if (part.type === "reasoning" && !part.ignored && part.text !== "") {
     return [`[Assistant reasoning]: ${shorten(part.text, lengths.detail)}`]
@@ -108,10 +113,10 @@ function answerLines(part: Part, lengths: Lengths): readonly string[] {
   const call = `[Assistant tool call]: ${part.tool}(${shorten(JSON.stringify(state.input), lengths.detail)})`
   if (state.status === "error") return [call, `[Tool error]: ${shorten(state.error, lengths.result)}`]
   if (state.status !== "completed") return [call]
-  const output =
-    clearedOutput(state) ??
-    condense([state.output, ...(state.attachments ?? []).map(attachmentNote)].join("\n"), lengths.result)
-  return [call, `[Tool result]: ${output}`]
+  const cleared = clearedOutput(state)
+  if (cleared !== undefined) return [call, `[Tool result]: ${cleared}`]
+  const output = condense([state.output, ...(state.attachments ?? []).map(attachmentNote)].join("\n"), lengths.result)
+  return [call, `[Tool result]: ${filter?.(part.tool, state.input, output) ?? output}`]
 }
 
 const attachmentNote = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`

@@ -11,6 +11,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import { LLM } from "#server/llm/llm.ts"
 import type { ContentPart } from "#server/llm/message.ts"
 import type { LLMRequest } from "#server/llm/model.ts"
+import { makeRepetitionFilter, mapNewestFirst, type ResultFilter } from "#server/session/compaction/repeated-results.ts"
 import { attachmentTokens, estimateTokens } from "#server/session/compaction/select.ts"
 import { shorten, summaryTemplate } from "#server/session/compaction/text.ts"
 import { filteredError } from "#server/session/loop/progress.ts"
@@ -178,14 +179,16 @@ function partTokens(part: ContentPart): number {
 const resultLength = 4000
 
 /** Returns an empty string for a message without text. */
-function serialize(message: SessionMessage): string {
+function serialize(message: SessionMessage, filter?: ResultFilter): string {
   switch (message.type) {
     case "user": {
       const files = (message.files ?? []).map(({ mime, name, uri }) => `[Attached ${mime}: ${name ?? uri}]`)
       return [`[User]: ${message.text}`, ...files].join("\n")
     }
     case "assistant":
-      return message.content.flatMap(answerLines).join("\n")
+      return mapNewestFirst(message.content, (item) => answerLines(item, filter))
+        .flat()
+        .join("\n")
     case "system":
       return `[System update]: ${message.text}`
     case "synthetic":
@@ -197,19 +200,20 @@ function serialize(message: SessionMessage): string {
   }
 }
 
-function answerLines(item: AssistantItem): readonly string[] {
+function answerLines(item: AssistantItem, filter?: ResultFilter): readonly string[] {
   if (item.type === "text") return [`[Assistant]: ${item.text}`]
   if (item.type === "reasoning") return item.text === "" ? [] : [`[Assistant reasoning]: ${item.text}`]
-  return callLines(item)
+  return callLines(item, filter)
 }
 
-function callLines({ name, state }: ToolItem): readonly string[] {
+function callLines({ name, state }: ToolItem, filter?: ResultFilter): readonly string[] {
   const input = typeof state.input === "string" ? state.input : JSON.stringify(state.input)
   const call = `[Assistant tool call]: ${name}(${input})`
   if (state.status === "error") return [call, `[Tool error]: ${state.error.message}`]
   if (state.status !== "completed") return [call]
-  const output = state.content.length === 0 ? JSON.stringify(state.structured) : state.content.map(toText).join("\n")
-  return [call, `[Tool result]: ${shorten(output, resultLength)}`]
+  const content = state.content.length === 0 ? JSON.stringify(state.structured) : state.content.map(toText).join("\n")
+  const output = shorten(content, resultLength)
+  return [call, `[Tool result]: ${filter?.(name, state.input, output) ?? output}`]
 }
 
 type ToolContentItem = Extract<ToolItem["state"], { readonly status: "completed" }>["content"][number]
@@ -224,15 +228,19 @@ interface Selection {
 
 /** Keeps the newest messages that fit into the budget. Returns undefined if no message has any text. */
 export function select(messages: readonly SessionMessage[], budget: number): Selection | undefined {
-  const texts = messages.map(serialize).filter((text) => text !== "")
-  if (texts.length === 0) return undefined
+  const texts = messages.map((message) => serialize(message))
+  if (texts.every((text) => text === "")) return undefined
   let headLength = texts.length
   for (let remainingTokens = budget; headLength > 0; headLength--) {
     remainingTokens -= estimateTokens(texts[headLength - 1]!)
     if (remainingTokens < 0) break
   }
-  return { head: texts.slice(0, headLength).join("\n\n"), recent: texts.slice(headLength).join("\n\n") }
+  const filter = makeRepetitionFilter()
+  const head = mapNewestFirst(messages.slice(0, headLength), (message) => serialize(message, filter))
+  return { head: joinTexts(head), recent: joinTexts(texts.slice(headLength)) }
 }
+
+const joinTexts = (texts: readonly string[]) => texts.filter((text) => text !== "").join("\n\n")
 
 export function buildPrompt(context: readonly string[], previous?: string) {
   const conversation = `Here is the conversation so far:\n\n<conversation>\n${context.join("\n\n")}\n</conversation>`

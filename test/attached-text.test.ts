@@ -6,7 +6,6 @@ import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { FileRequest } from "#common/records/message.ts"
 import type { Session } from "#common/records/session.ts"
-import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { scriptedConfig, startServer, textOf } from "#test/server.ts"
 import { type ModelRequest, type Reply, startModel } from "#test/stand-in/model.ts"
@@ -81,12 +80,11 @@ it.live("in the second runtime, attached texts can be read on after they were de
     const model = yield* startModel
     const files = { "kestrune.json": JSON.stringify(scriptedConfig(model.url)) }
     const server = yield* startServer({ model: model.url, files })
-    const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
     yield* Effect.promise(async () => {
-      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+      const session = await server.sessionV2()
       const send = async (name: string, body: object) => {
         const sent = model.requests.length
-        await server.request("POST", `/api/session/${data.id}/${name}`, body)
+        await server.request("POST", `/api/session/${session.id}/${name}`, body)
         await until(() => model.requests.length > sent)
       }
       model.otherwise = () => "好"

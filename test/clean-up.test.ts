@@ -64,14 +64,13 @@ it.live("frees what no conversation can take back, and keeps every undo and redo
   Effect.gen(function* () {
     const { model, server, messagesOf, turn, questions, revert, unrevert, state, megabytes, clean } = yield* start
     const second = yield* Effect.promise(async () => {
-      const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
-      const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+      const session = await server.sessionV2()
       model.say({ call: "shell", with: { command: scan("图.tif") } }, "Done.")
-      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "Go on." })
+      await server.request("POST", `/api/session/${session.id}/prompt`, { text: "Go on." })
       const finished = async () =>
-        (await messagesOf(data)).filter((message) => message.type === "assistant" && message.finish).length
+        (await messagesOf(session)).filter((message) => message.type === "assistant" && message.finish).length
       await expect.poll(finished).toBe(2)
-      return data
+      return session
     })
     const [session, states] = yield* Effect.promise(async () => {
       const original = await server.session()

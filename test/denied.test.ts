@@ -4,7 +4,6 @@ import { readdirSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { sh } from "#test/repository.ts"
 import { scriptedConfig, startServer, toolResultText, toolStates } from "#test/server.ts"
 import { skipWithout } from "#test/skip.ts"
@@ -38,9 +37,8 @@ it.live.each(["first", "second"])("in the %s runtime, no tool writes into a deni
       for (const state of yield* toolStates(server)) assert.match(toolResultText(state), /has specified a rule/)
     else
       yield* Effect.promise(async () => {
-        const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
-        const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
-        await server.request("POST", `/api/session/${data.id}/prompt`, { text: "Go on." })
+        const session = await server.sessionV2()
+        await server.request("POST", `/api/session/${session.id}/prompt`, { text: "Go on." })
         await until(() => model.requests.length > calls.length)
       })
     assert.lengthOf(model.requests, calls.length + 1)

@@ -6,7 +6,6 @@ import { utils, write } from "@e965/xlsx"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { RequestPart } from "#common/records/message.ts"
-import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { docOf } from "#test/office.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { scriptedConfig, startServer, toolResultText, toolStates } from "#test/server.ts"
@@ -191,15 +190,14 @@ it.live(
       const settings = JSON.stringify(scriptedConfig(model.url))
       const project = folderWith({ "kestrune.json": settings, "论文.pdf": paper })
       const server = yield* startServer({ model: model.url, project })
-      const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
       model.say({ call: "read", with: { path: "论文.pdf" } }, "Done.")
       const id = yield* Effect.promise(async () => {
-        const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
+        const session = await server.sessionV2()
         const files = [
           { uri: dataUrl("application/pdf", pdfOf([["附件"]])), mime: "application/pdf", name: "附件.pdf" }
         ]
-        await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读", files })
-        return data.id
+        await server.request("POST", `/api/session/${session.id}/prompt`, { text: "读", files })
+        return session.id
       })
       const { body } = yield* model.request(1)
       const sent = JSON.stringify(body.messages)

@@ -4,7 +4,6 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import type { Session } from "#common/records/session.ts"
-import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { startServer, textOf } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -67,9 +66,8 @@ it.live("the second runtime sends no key to a gateway either", () =>
   Effect.flatMap(start, ({ model, server, assertNoKey }) =>
     Effect.gen(function* () {
       yield* Effect.promise(async () => {
-        const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
-        const { data } = await server.request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, {})
-        await server.request("POST", `/api/session/${data.id}/prompt`, { text: "在吗" })
+        const session = await server.sessionV2()
+        await server.request("POST", `/api/session/${session.id}/prompt`, { text: "在吗" })
       })
       assert.strictEqual((yield* model.request(0)).url, "/v1/responses")
       assertNoKey()

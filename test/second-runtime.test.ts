@@ -10,7 +10,7 @@ import { Effect, Schema } from "effect"
 import { REVERT_PHRASES } from "#common/phrases/revert-warning.ts"
 import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { SetBack } from "#common/records/session.ts"
-import type { RevertState, SessionInfoV2 } from "#common/records/v2/session.ts"
+import type { RevertState } from "#common/records/v2/session.ts"
 import type { WireMessage } from "#common/records/v2/wire.ts"
 import { WireEventSchema } from "#server/http/v2/event-schema.ts"
 import { sh } from "#test/repository.ts"
@@ -48,7 +48,6 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
   const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
   const request = async <A>(method: string, path: string, body?: unknown) =>
     (await server.request<{ data: A }>(method, `/api/${path}`, body))?.data
-  const create = (body = {}) => request<SessionInfoV2>("POST", `session?${place}`, body)
   const messages = (id: string) => request<Page["data"]>("GET", `session/${id}/message?order=asc`)
 
   const events = async function* (): AsyncGenerator<Item> {
@@ -72,7 +71,7 @@ const start = Effect.fnUntraced(function* ({ window, ...config }: ConfigInfo & {
     }
     return heard
   }
-  return { model, server, place, request, create, messages, turn }
+  return { model, server, place, request, create: server.sessionV2, messages, turn }
 })
 
 it.live("a conversation is a sequence of numbered events, and can be paged through after a crash", () =>

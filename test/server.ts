@@ -14,6 +14,7 @@ import type { ConfigInfo } from "#common/records/config/config.ts"
 import type { GlobalEvent } from "#common/records/event.ts"
 import type { StoredMessage, ToolState } from "#common/records/message.ts"
 import type { Session } from "#common/records/session.ts"
+import type { SessionInfoV2 } from "#common/records/v2/session.ts"
 import { buildChanged } from "#scripts/build/build.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
@@ -142,6 +143,11 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     address,
     request,
     session: (body = {}) => request<Session>("POST", "/session", body),
+    /** Creates a session of the second runtime. */
+    sessionV2: async (body = {}) => {
+      const place = `location%5Bdirectory%5D=${encodeURIComponent(project)}`
+      return (await request<{ data: SessionInfoV2 }>("POST", `/api/session?${place}`, body)).data
+    },
     /** Sends a text and waits until the turn has ended. */
     prompt: ({ id }: Session, text: string) =>
       request<StoredMessage>("POST", `/session/${id}/message`, { parts: [{ type: "text", text }] }),

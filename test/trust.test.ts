@@ -129,11 +129,10 @@ it.live("before the user trusts a folder, none of its code runs and nothing is s
       }
       await work()
       // The second runtime must hold back as well.
-      const place = `location%5Bdirectory%5D=${encodeURIComponent(server.project)}`
-      const { data } = await server.request<{ data: { id: string } }>("POST", `/api/session?${place}`, {})
+      const { id } = await server.sessionV2()
       const before = model.requests.length
       model.say("好")
-      await server.request("POST", `/api/session/${data.id}/prompt`, { text: "读论文" })
+      await server.request("POST", `/api/session/${id}/prompt`, { text: "读论文" })
       await until(() => model.requests.length > before)
       assert.include(sentMessages(model), "请用简单的词。")
       model.say({ call: "bash", with: { command: "touch asked", description: "t" } }, "好")

@@ -3,6 +3,7 @@
 import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { quoteForShell } from "#common/text/quote-for-shell.ts"
 import { findBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
 import { runApp } from "#scripts/desktop/run-app.ts"
 import { endTree, hasGroups } from "#server/runtime/process/tree.ts"
@@ -104,7 +105,7 @@ function lacksSandbox(errorText: string) {
     errorText.includes("SUID sandbox") || read("/proc/sys/kernel/apparmor_restrict_unprivileged_userns").trim() === "1"
   const isSetuid = () => (statSync(helper).mode & 0o4000) !== 0
   if (!isForbidden || !existsSync(helper) || isSetuid()) return false
-  const quoted = `'${helper.replaceAll("'", `'\\''`)}'`
+  const quoted = quoteForShell(helper)
   console.error(`${say("sandboxForbidden")}\n  sudo chown root:root ${quoted}\n  sudo chmod 4755 ${quoted}`)
   return true
 }

@@ -55,6 +55,3 @@ export async function openWslTerminal(distro: string) {
   await once(child, "spawn")
   child.unref()
 }
-
-/** Quotes an argument for a Linux shell. */
-export const quoteForShell = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`

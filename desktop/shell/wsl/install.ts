@@ -1,6 +1,7 @@
 // Installs WSL, a distribution, or the agent server in a distribution. Each of these takes minutes.
 
-import { distroArguments, quoteForShell, runWsl } from "#desktop/shell/wsl/distro.ts"
+import { quoteForShell } from "#common/text/quote-for-shell.ts"
+import { distroArguments, runWsl } from "#desktop/shell/wsl/distro.ts"
 import {
   DEFAULT_WSL_INSTALL_TIMEOUT_MS,
   runCommand,

@@ -22,7 +22,7 @@ import {
   picturesAndRefusedFiles
 } from "#renderer/timeline/message/message-content.ts"
 import { PictureButton } from "#renderer/timeline/message/picture-button.tsx"
-import { UnseenPictures } from "#renderer/timeline/message/unseen-pictures.tsx"
+import { UnseenFiles } from "#renderer/timeline/message/unseen-files.tsx"
 import { CopyButton, MessageActionButton } from "#renderer/timeline/part/action.tsx"
 import "./user.css"
 
@@ -65,7 +65,7 @@ export function UserMessageDisplay(props: {
           <For each={attachments()}>{(file) => <Attachment file={file} onOpen={props.actions?.openAttachment} />}</For>
         </div>
       </Show>
-      <UnseenPictures files={filesToSee()} />
+      <UnseenFiles files={filesToSee()} />
       <Show when={text() || comments().length > 0 || attachments().length > 0}>
         <ActionRow message={props.message} text={text()} revert={props.actions?.revert} />
       </Show>

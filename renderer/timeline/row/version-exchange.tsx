@@ -21,6 +21,12 @@ export interface VersionTexts {
 
 export type ExchangeableVersion = SetBackFile & VersionTexts
 
+/** The texts for a file that the user has put back where there was none, or another one since. */
+export const returnedTextsOf = ({ hasReplaced = false }: SetBackFile): VersionTexts => ({
+  state: "ui.setBack.returned",
+  action: hasReplaced ? "ui.setBack.takeOther" : "ui.setBack.moveOut"
+})
+
 /** An item of a list. `versions` are all of the same file. */
 export function VersionExchange(props: { file: string; versions: readonly ExchangeableVersion[]; sessionID: string }) {
   const { t } = useLanguage()

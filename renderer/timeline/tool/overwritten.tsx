@@ -6,7 +6,7 @@ import type { SetBack, SetBackFile } from "#common/records/session.ts"
 import { setBackIDOf } from "#common/tool/set-back-id.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
-import { VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"
+import { returnedTextsOf, VersionExchange, type VersionTexts } from "#renderer/timeline/row/version-exchange.tsx"
 import "./overwritten.css"
 
 /** On the card of the command. */
@@ -37,10 +37,11 @@ function OverwrittenFiles(props: { overwritten: SetBack; sessionID: string }) {
   )
 }
 
-export function overwrittenTextsOf({ isNew = false, isExchanged, hasReplaced = false }: SetBackFile): VersionTexts {
+export function overwrittenTextsOf(version: SetBackFile): VersionTexts {
+  const { isNew = false, isExchanged = false } = version
   if (isNew) {
     return isExchanged
-      ? { state: "ui.setBack.returned", action: hasReplaced ? "ui.setBack.takeOther" : "ui.setBack.moveOut" }
+      ? returnedTextsOf(version)
       : { state: "ui.tool.overwritten.isDeleted", action: "ui.setBack.return" }
   }
   return isExchanged

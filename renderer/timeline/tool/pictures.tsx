@@ -2,7 +2,7 @@ import { createMemo, For, Show } from "solid-js"
 import type { FilePart } from "#common/records/message.ts"
 import { isPicture } from "#renderer/timeline/message/message-content.ts"
 import { PictureButton } from "#renderer/timeline/message/picture-button.tsx"
-import { UnseenPictures } from "#renderer/timeline/message/unseen-pictures.tsx"
+import { UnseenFiles } from "#renderer/timeline/message/unseen-files.tsx"
 import "./pictures.css"
 
 /** The pictures that an outside tool has returned. */
@@ -13,7 +13,7 @@ export function ReturnedPictures(props: { files: readonly FilePart[] | undefined
       <div data-slot="returned-pictures">
         <For each={pictures()}>{(file) => <PictureButton file={file} />}</For>
       </div>
-      <UnseenPictures files={pictures()} />
+      <UnseenFiles files={pictures()} />
     </Show>
   )
 }

@@ -19,8 +19,8 @@ export function misspeltIn(file: string, settings: unknown): readonly ConfigInva
     Object.entries(recordOf(written[key])).map(([name, agent]) => ({ agent, path: [key, name] }))
   )
   const issues = [
-    ...misspelt([], written, settingNames),
-    ...misspelt(["permission"], written["permission"], permissionNames),
+    ...misspelt([], written, knownSettings),
+    ...misspelt(["permission"], written["permission"], knownPermissions),
     ...agents.flatMap(({ agent, path }) => misspeltInAgent(agent, path))
   ]
   return issues.length === 0 ? [] : [new ConfigInvalidError({ path: file, issues })]
@@ -29,11 +29,11 @@ export function misspeltIn(file: string, settings: unknown): readonly ConfigInva
 /** An agent may have any other settings, which are those of its model. */
 export const misspeltInAgent = (agent: unknown, path: readonly string[] = []): readonly Issue[] => [
   ...misspelt(path, agent, ["permission", "permissions", "tools"]),
-  ...misspelt([...path, "permission"], recordOf(agent)["permission"], permissionNames)
+  ...misspelt([...path, "permission"], recordOf(agent)["permission"], knownPermissions)
 ]
 
-const settingNames = [...Object.keys(ConfigInfo.fields), ...nativeKeys, "permissions"]
-const permissionNames = [
+const knownSettings = [...Object.keys(ConfigInfo.fields), ...nativeKeys, "permissions"]
+const knownPermissions = [
   ...new Set([...Object.keys(agentTools), ...agentToolPermissions, "external_directory", "doom_loop", "settings"])
 ]
 

@@ -2,6 +2,7 @@
 
 import { ChildProcess } from "effect/process"
 import { foldersToPython, searchPathOnlyEnvironment } from "#common/node/search-path.ts"
+import { quoteForShell } from "#common/text/quote-for-shell.ts"
 import { Shell } from "#server/project/shell/shell.ts"
 
 interface ShellContext {
@@ -41,7 +42,7 @@ export function shellCommand(shell: string, line: string, context: ShellContext,
 /** The user's start files may put the programs of the system, or of conda's base environment, before it. */
 function withActivePython(line: string, env: NodeJS.ProcessEnv) {
   const first = foldersToPython(env).join(":")
-  return first === "" ? line : `PATH='${first.replaceAll("'", `'\\''`)}':"$PATH"\n${line}`
+  return first === "" ? line : `PATH=${quoteForShell(first)}:"$PATH"\n${line}`
 }
 
 const commandVariable = "KESTRUNE_COMMAND_LINE"

@@ -5,6 +5,7 @@ import { once } from "node:events"
 import { constants } from "node:os"
 import { resolve, sep } from "node:path"
 import type { Readable } from "node:stream"
+import { quoteForShell } from "#common/text/quote-for-shell.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { launchShell, openPipes, type Shell } from "#server/runtime/process/resident-shell.ts"
 import { hasGroups } from "#server/runtime/process/tree.ts"
@@ -91,11 +92,11 @@ function shellLineFor({ command, args, cwd, env, input }: Program) {
   // With the braces, bash parses all lines before an exported locale changes how it reads them.
   const line = [
     "{",
-    `cd -P -- ${quote(resolve(cwd))} 2>&5 || exit 126`,
+    `cd -P -- ${quoteForShell(resolve(cwd))} 2>&5 || exit 126`,
     "export -n PWD OLDPWD",
-    ...names.map((name) => `export ${name}=${quote(env[name]!)}`),
+    ...names.map((name) => `export ${name}=${quoteForShell(env[name]!)}`),
     `exec <${input === undefined ? "/dev/null" : "&3"} >&4 2>&5 3<&- 4>&- 5>&-`,
-    `exec -a ${[command, path, ...args].map(quote).join(" ")}`,
+    `exec -a ${[command, path, ...args].map(quoteForShell).join(" ")}`,
     "}"
   ].join("\n")
   if (Buffer.byteLength(line) > maxLineBytes) return undefined
@@ -108,8 +109,6 @@ const maxLineBytes = 128_000
 /** Variables that bash sets itself. SHLVL is not included, because a different value does no harm. */
 const ownVariables =
   /^(BASH\w*|SHELLOPTS|POSIXLY_CORRECT|E?UID|PPID|GROUPS|S?RANDOM|SECONDS|EPOCH\w+|LINENO|OPTIND|HISTCMD|FUNCNAME|DIRSTACK|PIPESTATUS)$/
-
-const quote = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
 async function launch() {
   const starter = await launchShell()

@@ -12,6 +12,7 @@ import { blobID } from "#server/project/git/objects.ts"
 import { RoomLeft } from "#server/project/git/storage/fit-budget.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { growFile } from "#test/growing-file.ts"
 import { newFolder, sh } from "#test/repository.ts"
 
 const bytes = (count: number, name: string) => `head -c ${count} /dev/zero > ${name};`
@@ -184,8 +185,7 @@ it.live.each<[string, number, string]>([
       return { hash: yield* storage.writeTree(repository), growing }
     })
     yield* refresh
-    const add = `for (let i = 0; ; i++) fs.appendFileSync("结果.csv", i + "\\n")`
-    const writer = spawn(process.execPath, ["-e", add], { cwd: worktree })
+    const writer = growFile(worktree)
     yield* Effect.ensuring(
       Effect.repeat(refresh, { until: (growing) => growing.length > 0 }),
       Effect.sync(() => writer.kill("SIGKILL"))

@@ -28,9 +28,11 @@ import {
 import { toPath } from "#server/runtime/file/name-bytes.ts"
 
 type Storage = Git["Service"]["storage"]
+/** What a snapshot contains of a database, by the endings in `parts`. */
+type Blobs = ReadonlyMap<string, { readonly id: string; readonly size: number }>
+
 /** How the names of a database and its journals end. */
 const parts = ["", ...journalsOf("")]
-type Blobs = ReadonlyMap<string, { readonly id: string; readonly size: number }>
 
 /** SQLite keeps the server from all other work meanwhile: about a second for so much on a slow disk. */
 const maxBytes = 256 * 1024 ** 2
@@ -95,7 +97,8 @@ const joinDatabase = Effect.fnUntraced(function* (
   const isListed = (files: readonly string[] = []) => namesIn(store, files).some((part) => databaseOf(part) === name)
   const listing = patches.filter(({ files }) => isListed(files))
   // A program has only added to the journal, so that the snapshots have left it out as a growing file.
-  if (listing.length === 0) return isDatabase(file) ? (hasJournal(file) ? "open" : "large") : undefined
+  if (listing.length === 0 && !isDatabase(file)) return undefined
+  if (listing.length === 0) return hasJournal(file) ? "open" : "large"
   const first = listing[0]!
   const lastTree = listing.at(-1)!.after
   // All its parts return from the same snapshot.

@@ -5,13 +5,13 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useData } from "#renderer/state/directory/data.ts"
 import { modelName } from "#renderer/state/model/model-name.ts"
-import "./unseen-pictures.css"
+import "./unseen-files.css"
 
 /**
  * Says that a model can't see the pictures of a message: it can't see any, or its service has refused them. Other files
  * are only passed if they were refused.
  */
-export function UnseenPictures(props: { files: readonly FilePart[] }) {
+export function UnseenFiles(props: { files: readonly FilePart[] }) {
   const data = useData()
   const { t, intl } = useLanguage()
 
@@ -52,7 +52,7 @@ export function UnseenPictures(props: { files: readonly FilePart[] }) {
   return (
     <Show when={note()}>
       {(text) => (
-        <p data-component="unseen-pictures" title={reasons()}>
+        <p data-component="unseen-files" title={reasons()}>
           <Icon name="warning" size="small" />
           {text()}
         </p>

@@ -1,0 +1,2 @@
+/** Quotes an argument for a Unix shell. */
+export const quoteForShell = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`

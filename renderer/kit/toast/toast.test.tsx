@@ -78,3 +78,20 @@ test("the pile spreads when hovered, and a toast can be swiped away without clos
   await expect.poll(texts).toEqual(["已下载论文.pdf"])
   expect(closed).not.toHaveBeenCalled()
 })
+
+test("a toast covers no button of a dialog", async () => {
+  await page.viewport(1272, 768)
+  const footer = <button type="button">连接</button>
+  await mount(() => [
+    <ToastRegion />,
+    <ControlledDialog open title="连接服务商" size="large" footer={footer} onOpenChange={() => {}}>
+      <div style={{ height: "400px" }} />
+    </ControlledDialog>
+  ])
+  const toast = showToast({ title: "有些设置没有生效", description: "一\n二\n三\n四\n五", persistent: true })
+  const box = (element: Element) => element.getBoundingClientRect()
+  const button = box(page.getByRole("button", { name: "连接" }).element())
+  await expect
+    .poll(() => box(card(toast).element()))
+    .toSatisfy(({ left, top }: DOMRect) => left >= button.right || top >= button.bottom)
+})

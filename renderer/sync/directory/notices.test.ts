@@ -63,20 +63,25 @@ test("a mistake in a configuration file has one notice until the file is correct
   expect([toasts().length, reload.mock.calls.length]).toEqual([0, 1])
 })
 
-test("agents that were left out have one notice, which names their files and settings", async () => {
+test("a directory has one notice about its mistaken settings, which follows their corrections until it is closed", async () => {
   onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
   const { value: notices } = await mountValue(() =>
     createNotices(useLanguage().t, "a", { isStreamLost: () => false, reload: () => {} })
   )
-  const problems = ["甲", "乙", "丙", "丁"].map((name) => ({
+  const [first, ...others] = ["甲", "乙", "丙", "丁"].map((name) => ({
     name: "ConfigInvalidError" as const,
     data: { path: `/论文/${name}.md`, issues: [{ message: "Expected object", path: ["tools"] }] }
   }))
-  notices.reportLeftOut("/论文", problems)
-  notices.reportLeftOut("/论文", problems.slice(1))
-  expect(toasts().map((toast) => toast.options())).toMatchObject([
-    {
-      description: expect.stringMatching(/^配置文件甲\.md 有误：.*tools.*\n.*乙.*\n另有 2 个文件有误$/)
-    }
-  ])
+  const shown = () => toasts().map((toast) => toast.options().description)
+  notices.reportLeftOut("/论文", [first!])
+  notices.reportLeftOut("/论文", [first!, ...others])
+  expect(shown()).toEqual([expect.stringMatching(/^配置文件甲\.md 有误：.*tools.*\n.*乙.*\n另有 2 处有误$/)])
+  notices.reportLeftOut("/论文", others)
+  expect(shown()).toEqual([expect.stringMatching(/乙.*\n.*丙.*\n另有 1 处有误$/)])
+  dismissToast(toasts()[0]!.id)
+  notices.reportLeftOut("/论文", others)
+  expect(shown()).toEqual([])
+  notices.reportLeftOut("/论文", [first!, ...others])
+  notices.reportLeftOut("/论文", [])
+  expect(shown()).toEqual([])
 })

@@ -3,7 +3,7 @@ import type { ConfigProblem } from "#common/records/config/problem.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { pathKey } from "#renderer/kit/path-key.ts"
 import { getFilename, relativeTo } from "#renderer/kit/path.ts"
-import { dismissToast, showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
+import { dismissToast, showToast, type ToastOptions, toasts } from "#renderer/kit/toast/toast.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
 import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
 import { formatServerError, isConfigError, isCorrectable } from "#renderer/sync/server/error.ts"
@@ -26,8 +26,13 @@ export function createNotices(
   onCleanup(() => (isDisposed = true))
   /** The notices about causes that the user can correct, by the directory that failed. The server has an empty one. */
   const lastingNotices = new Map<string, number>()
-  /** The user's own agents and commands belong to every directory, but are reported only once. */
-  const reportedProblems = new Set<string>()
+  /** The last notice about settings that were left out, by directory. */
+  const leftOutNotices = new Map<string, number>()
+  /**
+   * The notice that has named a problem. The user's own agents and commands belong to every directory, but are reported
+   * only once.
+   */
+  const reportedProblems = new Map<string, number>()
 
   function report(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return undefined
@@ -66,24 +71,34 @@ export function createNotices(
       if (isCorrectable(failure)) return reportCorrectableFailure(directory, failure)
       report("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) })
     },
-    /** Reports agents, commands and skills that the server has left out because of their errors. */
+    /**
+     * Reports the settings that the server has left out because of their errors. While the notice of a directory is open,
+     * new problems join it, and corrected ones leave it.
+     */
     reportLeftOut(directory: string, problems: readonly ConfigProblem[]) {
-      const added = problems.filter((problem) => !reportedProblems.has(JSON.stringify(problem)))
-      if (isDisposed || added.length === 0) return
-      added.forEach((problem) => reportedProblems.add(JSON.stringify(problem)))
+      if (isDisposed) return
+      const open = toasts().find(({ id }) => id === leftOutNotices.get(directory))
+      const named = problems.filter((problem) =>
+        [undefined, open?.id].includes(reportedProblems.get(JSON.stringify(problem)))
+      )
       const explain = ({ name, data }: ConfigProblem) =>
         formatServerError({ name, data: { ...data, path: relativeTo(directory, pathKey(data.path)) } }, t)
-      const more = added.length - maxProblemsShown
-      const lines = [
-        ...added.slice(0, maxProblemsShown).map(explain),
+      const more = named.length - maxProblemsShown
+      const description = [
+        ...named.slice(0, maxProblemsShown).map(explain),
         ...(more > 0 ? [t("toast.config.leftOut.more", { count: more })] : [])
-      ]
-      showToast({
+      ].join("\n")
+      if (open?.options().description === description) return
+      if (open) dismissToast(open.id)
+      if (named.length === 0) return
+      const notice = showToast({
         icon: "warning",
         title: t("toast.config.leftOut.title"),
-        description: lines.join("\n"),
+        description,
         persistent: true
       })
+      leftOutNotices.set(directory, notice)
+      named.forEach((problem) => reportedProblems.set(JSON.stringify(problem), notice))
     },
     /** Once the cause is corrected, loads everything that has failed because of it. */
     clearCorrectedFailure(directory: string) {

@@ -2,13 +2,7 @@
  * By default, the space for new objects grows to 64 MiB. Each of its memory pages takes time on first use, and is never
  * released. A space below 4 MiB would fill up, and be copied, again and again during the start.
  */
-const newSpace = ["--min-semi-space-size=4", "--max-semi-space-size=4"]
-
-/**
- * Node's HTTP client parses responses with WebAssembly. By default, V8 optimises that code after a few requests, in the
- * middle of the first turn. That takes 17 MiB, and makes even long answers no faster.
- */
-const v8Flags = [...newSpace, "--wasm-tiering-budget=2000000000"]
+const v8Flags = ["--min-semi-space-size=4", "--max-semi-space-size=4"]
 
 /**
  * Node's options for an agent server. Every start of the release must use the same options, because Node rejects code
